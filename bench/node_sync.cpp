@@ -5,6 +5,7 @@
 #include "db/expressions.h"
 #include "db/record.h"
 #include "runtime/node/inbound_form.h"
+#include "store/nodes/reports.h"
 #include "store/schema/tables.h"
 #include "support/small_node.h"
 #include "support/temporary_folder.h"
@@ -153,6 +154,26 @@ bool merging() {
          rests;
 }
 
+// What is noted of an inbound's clients before it is pushed.
+bool noting() {
+  Master master;
+  const std::int64_t id = master.Add({.Name = "far", .Enable = true, .Guid = "far", .Status = "online"});
+  const std::vector<Inbound> report = reportOf("web", 10'000, 0);
+  const auto remote = check(master.Wings->Runtime.Router.RemoteFor(id));
+  check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = report}, {}));
+  const auto note = [&](std::size_t count) {
+    std::vector<store::PushedClient> clients;
+    for (const ClientTraffic& row : std::span(report[0].ClientStats).first(count))
+      clients.push_back({.Email = row.Email, .IsNamed = true, .IsMoved = true});
+    check(master.Storage.Writer.Run(
+        [&](store::Write& write) { return store::NoteClientsOfNode(write, id, 1, clients); }));
+    return count;
+  };
+  return bench::AtMost(
+      "noting that 10,000 clients are pushed, beside 1,000 of them", 20, [&] { return note(10'000); },
+      [&] { return note(1'000); });
+}
+
 // An operator adds one client to a large inbound, or changes the inbound itself.
 bool pushing() {
   test::SmallNode node;
@@ -227,7 +248,7 @@ bool manyNodes() {
 
 int measure() {
   logger::SetLevel(logger::Level::Error);
-  const bool hold[] = {merging(), pushing(), manyNodes()};
+  const bool hold[] = {merging(), noting(), pushing(), manyNodes()};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 

@@ -85,11 +85,13 @@ std::string InIgnoringCase(const Handle& handle, const std::string& column) {
 std::string List(const std::vector<std::string>& values) { return listOf(values); }
 std::string List(const std::vector<std::int64_t>& values) { return listOf(values); }
 
+// SQLite can only look up rows of a list that is made once, and whose text counts as such. Otherwise it reads
+// the whole list anew for each row that it is joined with.
 std::string Given(const Handle& handle, const std::string& text, const std::vector<std::string>& numbers) {
-  std::string columns = "value ->> 0 AS " + text;
+  std::string columns = "CAST(value ->> 0 AS TEXT) AS " + text;
   for (std::size_t i = 0; i < numbers.size(); ++i)
     columns += fmt::format(", CAST(value ->> {} AS BIGINT) AS {}", i + 1, numbers[i]);
-  return fmt::format("(SELECT {} FROM {}) AS given", columns,
+  return fmt::format("(WITH list AS MATERIALIZED (SELECT {} FROM {}) SELECT * FROM list) AS given", columns,
                      handle.IsPostgres() ? "jsonb_array_elements(?::jsonb)" : "json_each(?)");
 }
 

@@ -37,13 +37,17 @@ class CalendarYearTest : public test::NodePanelsTest {
     return panel;
   }
 
+  void enforceAll() {
+    for (const RunningPanel* panel : panels_) {
+      panel->Panel->Wings.Traffic.PeriodicResets.Run();
+      panel->Panel->Wings.Traffic.Charge.EnforceLimits();
+    }
+  }
+
   // The time is over, the charges run, and the panels hear of each other.
   void settle() {
     for (int i = 0; i < 2; ++i) {
-      for (const RunningPanel* panel : panels_) {
-        panel->Panel->Wings.Traffic.PeriodicResets.Run();
-        panel->Panel->Wings.Traffic.Charge.EnforceLimits();
-      }
+      enforceAll();
       for (const std::int64_t node : nodes_) sync(*master_, node);
     }
   }
@@ -169,6 +173,61 @@ TEST_P(CalendarYearTest, WhatIsUsedAfterAResetCountsThoughTheNodeWasCutOffMeanwh
   now_ += 60 * second;
   probe(nodes_[0]);
   EXPECT_THAT(use(1), testing::ElementsAre("71"));
+}
+
+// The main server goes down before midnight, and a new one takes its place right after it, with a backup in
+// which everybody has used up his quota.
+TEST_P(CalendarYearTest, WhoeverANodeHasResetSinceTheBackupIsNotSwitchedOffForGood) {
+  const std::int64_t utc = addInbound(*master_, "utc", test::FreePort(), nodes_[0]);
+  const std::int64_t berlin = addInbound(*master_, "berlin", test::FreePort(), nodes_[1]);
+  settle();
+  const std::pair<const char*, json::array> places[] = {
+      {"ann", {utc}}, {"ben", {utc, berlin}}, {"eve", {berlin}}};
+  for (const auto& [email, inbounds] : places)
+    call(*master_, "/clients/add",
+         {{"client",
+           {{"email", email},
+            {"enable", true},
+            {"totalGB", 100},
+            {"trafficReset", "monthly"},
+            {"trafficResetDay", 1}}},
+          {"inboundIds", inbounds}});
+  settle();
+  const auto useAll = [&] {
+    for (const std::size_t node : {0, 1})
+      EXPECT_TRUE(panels_[node]->Panel->Wings.Traffic.Charge.AddTraffic(
+          {}, {{.Email = "ann", .Up = 120}, {.Email = "ben", .Up = 60}, {.Email = "eve", .Up = 120}}));
+    settle();
+    settle();
+  };
+  const auto off = [](const RunningPanel& panel) {
+    return column(panel, "SELECT email || ended_by FROM client_traffics WHERE NOT enable ORDER BY email");
+  };
+  useAll();
+  EXPECT_THAT(off(*master_), testing::ElementsAre("annquota", "benquota", "evequota"));
+  const std::string backup =
+      test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+
+  now_ = TimeZone::Load("Asia/Tehran")->Moment({.Year = 2026, .Month = 2, .Day = 1}) + 3 * second;
+  panels_.pop_back();
+  enforceAll();
+  RunningPanel& spare = startIn("Asia/Tehran");
+  const test::Answer answer =
+      test::Ask(spare.Port, "POST /panel/api/server/importDB",
+                spare.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+                "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
+  ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
+  spare.Authorization = master_->Authorization;
+  master_ = &spare;
+  panels_.push_back(master_);
+  for (int i = 0; i < 4; ++i) settle();
+  for (const RunningPanel* panel : panels_) EXPECT_THAT(off(*panel), testing::IsEmpty());
+
+  useAll();
+  EXPECT_THAT(off(*master_), testing::ElementsAre("annquota", "benquota", "evequota"));
+  now_ += 28 * day;
+  for (int i = 0; i < 4; ++i) settle();
+  for (const RunningPanel* panel : panels_) EXPECT_THAT(off(*panel), testing::IsEmpty());
 }
 
 // It passes through the same statements on PostgreSQL, which would only take longer.

@@ -12,6 +12,7 @@
 #include "model/meanings.h"
 #include "runtime/node/headers.h"
 #include "store/clients/external_links.h"
+#include "store/clients/told_clients.h"
 #include "store/directory/attachments.h"
 #include "store/directory/rows.h"
 #include "store/nodes/pending.h"
@@ -235,6 +236,9 @@ Answer addClient(const Services& panel, web::Request& request) {
   auto client = TRY(ReadJsonBody<ClientToAdd>(request));
   const changes::Sender sender = TRY(SenderOf(panel, request));
   if (sender == changes::Sender::Panel) TRY(CleanInput(client.Client));
+  else
+    for (const auto& renewed : TRY(ReadJsonBody<store::WithToldClients>(request)).Told.Renewals)
+      client.Renewals = renewed.Renewals;
   const auto joiner = TRY(panel.Changes.Directory.Create(client, sender, std::move(client.Named)));
   const changes::JoinReport report = ReportOf(joiner);
   return AddedClient{.Outcome = report.Outcome,

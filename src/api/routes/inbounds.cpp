@@ -108,6 +108,11 @@ Answer getKernelReadiness(const Services& panel, web::Request&) {
 
 // Changes -------------------------------------------------------------------------------------------------
 
+Result<store::ToldClients> toldClients(web::Request& request, changes::Sender sender) {
+  if (sender == changes::Sender::Panel) return store::ToldClients();
+  return std::move(TRY(ReadBody<store::WithToldClients>(request)).Told);
+}
+
 void dropZeroNode(Inbound& inbound) {
   if (inbound.NodeID == 0) inbound.NodeID.reset();
 }
@@ -135,7 +140,8 @@ Answer addInbound(const Services& panel, web::Request& request) {
       TRY(sender == changes::Sender::Master ? ReadBody<Inbound>(request) : readNewInbound(request));
   inbound.UserId = TRY(userOf(panel, request));
   dropZeroNode(inbound);
-  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender));
+  const store::ToldClients told = TRY(toldClients(request, sender));
+  return TRY(panel.Changes.Inbounds.AddInbound(std::move(inbound), sender, told));
 }
 
 Result<Inbound> readEditedInbound(const Services& panel, web::Request& request, std::int64_t id) {
@@ -161,8 +167,9 @@ Answer updateInbound(const Services& panel, web::Request& request) {
                                                           : readEditedInbound(panel, request, id));
   inbound.Id = id;
   dropZeroNode(inbound);
-  auto stored = panel.Changes.Inbounds.UpdateInbound(std::move(inbound), sender,
-                                                     std::string(request.GetHeader(runtime::StateHeader)));
+  const store::ToldClients told = TRY(toldClients(request, sender));
+  auto stored = panel.Changes.Inbounds.UpdateInbound(
+      std::move(inbound), sender, std::string(request.GetHeader(runtime::StateHeader)), told);
   if (!stored && stored.error().Is(changes::StateChanged))
     return web::Response{.Status = 409, .Body = stored.error().Text};
   TRY(stored);
@@ -216,7 +223,7 @@ Answer importInbound(const Services& panel, web::Request& request) {
 
 Answer removeInbound(const Services& panel, web::Request& request) {
   const std::int64_t id = TRY(PathId(request));
-  TRY(panel.Changes.Inbounds.DelInbound(id));
+  TRY(panel.Changes.Inbounds.DelInbound(id, TRY(SenderOf(panel, request))));
   return json::value(id);
 }
 

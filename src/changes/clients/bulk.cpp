@@ -61,12 +61,10 @@ std::vector<SkippedClient> BulkClients::unserved(const Emails& emails) {
   const auto rows = store::GetActiveClientTraffics(database_, emails, now);
   // The change is made, and whoever heard of a failure would make it once more.
   if (logger::WarnIfFailed(rows, "tell who is still off")) return {};
-  const auto renews = [](const ClientTraffic& row) {
-    return RenewalRuleOf(row).IsSet() && (row.ResetMax == 0 || row.ResetCount < row.ResetMax);
-  };
   std::vector<SkippedClient> off;
   for (const ClientTraffic& row : *rows)
-    if (row.ExpiryTime > 0 && row.ExpiryTime <= now && !renews(row)) off.push_back({row.Email, "expired"});
+    if (row.ExpiryTime > 0 && row.ExpiryTime <= now && !HasRenewalsLeft(row))
+      off.push_back({row.Email, "expired"});
     else if (row.Total > 0 && store::UsedTraffic(row.Up, row.Down) >= row.Total)
       off.push_back({row.Email, "quota used up"});
     else if (!row.Enable) off.push_back({row.Email, "switched off"});

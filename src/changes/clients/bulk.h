@@ -94,7 +94,7 @@ class BulkClients {
   // Deletes the clients of an inbound, also from their other inbounds.
   Result<BulkDeleteResult> DelAllClients(std::int64_t inboundId);
 
-  // Deletes the clients that are out of traffic or expired, except those that renew automatically. Returns
+  // Deletes the clients that are out of traffic or expired, except those that will be renewed. Returns
   // how many were deleted.
   Result<std::int64_t> DelDepleted();
 

@@ -13,6 +13,7 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/clients/devices.h"
+#include "store/clients/told_clients.h"
 #include "store/clients/transfer.h"
 #include "store/directory/rows.h"
 #include "store/traffic/group_totals.h"
@@ -229,6 +230,7 @@ Result<void> Joining::finish(store::Write& write) const {
   std::vector<store::DeviceLimit> limits;
   std::vector<std::string> leftGroups;
   std::vector<ClientCreatePayload> withTraffic;
+  store::ToldClients told;
   for (const Planned& one : planned_) {
     const ClientCreatePayload& wish = one.Joiner.Wish;
     if (one.Joiner.Joined.empty()) continue;
@@ -238,9 +240,11 @@ Result<void> Joining::finish(store::Write& write) const {
     if (!one.Changed.empty() || hasEmptied) TRY(store::StoreEmptiedValues(write, one.Next));
     if (one.Known && one.Known->Group != one.Next.Group) leftGroups.push_back(one.Known->Group);
     if (!one.Known && wish.Traffic) withTraffic.push_back(wish);
+    if (wish.Renewals) told.Renewals.push_back({one.Next.Email, wish.Renewals});
   }
   if (!limits.empty()) TRY(store::SetDeviceLimits(write, limits));
   TRY(store::AdjustGroupBaselinesForLeftMembers(write, leftGroups));
+  TRY(store::TakeToldClients(write, told));
   return store::RestoreTraffic(write, withTraffic);
 }
 

@@ -44,7 +44,7 @@ Result<void> insertWithFreeRelay(store::Write& write, Draft& draft) {
 
 }  // namespace
 
-Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
+Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender, const store::ToldClients& told) {
   Draft draft = TRY(Draft::Of(std::move(wanted)));
   Inbound& inbound = draft.Inbound;
   inbound.Id = 0;
@@ -82,6 +82,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender) {
     TRY(insert(write, draft, std::move(clients), surroundings));
     if (sender == Sender::Master)
       others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));
+    TRY(store::TakeToldClients(write, told));
     TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));

@@ -4,6 +4,8 @@
 #include "core/api/client.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
+#include "store/clients/deletion.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
@@ -48,9 +50,9 @@ std::span<const Field> BulkDelInboundResult::Fields() {
   return fields;
 }
 
-Result<void> Inbounds::DelInbound(std::int64_t id) {
+Result<void> Inbounds::DelInbound(std::int64_t id, Sender sender) {
   std::vector<std::int64_t> parents;
-  const NodeAction action = TRY(remove(id, parents));
+  const NodeAction action = TRY(remove(id, sender, parents));
   applyFallbacksOf(parents);
   if (action) action();
   hooks_.NotifyPages(Stale::Inbounds);
@@ -62,7 +64,7 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
   std::vector<NodeAction> actions;
   std::vector<std::int64_t> parents;
   for (const std::int64_t id : ids) {
-    auto removed = remove(id, parents);
+    auto removed = remove(id, Sender::Panel, parents);
     if (!removed) {
       result.Skipped.push_back({id, removed.error().Text});
       continue;
@@ -77,7 +79,8 @@ BulkDelInboundResult Inbounds::DelInbounds(const std::vector<std::int64_t>& ids)
 }
 
 // `parents` receives the inbounds whose fallbacks led to this one.
-Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::int64_t>& parents) {
+Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, Sender sender,
+                                              std::vector<std::int64_t>& parents) {
   const auto lock = sources_.Locks.LockInbound(id);
   auto found = store::GetInbound(sources_.Database, id);
   if (!found && found.error().Is(db::NotFound)) {
@@ -95,7 +98,9 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, std::vector<std::
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     const auto followed = TRY(store::FollowingParents(write, id));
     parents.insert(parents.end(), followed.begin(), followed.end());
+    const auto leaving = TRY(store::AttachedEmails(write, id));
     TRY(store::DeleteInbound(write, id));
+    if (sender == Sender::Master) TRY(store::MarkSyncOrphans(write, leaving));
     areRulesChanged = TRY(core::RemoveInboundTagReferences(write, sources_.Settings, inbound.Tag));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));

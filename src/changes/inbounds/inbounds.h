@@ -24,6 +24,7 @@
 #include "model/inbounds/inbound.h"
 #include "net/served_certificates.h"
 #include "runtime/runtime.h"
+#include "store/clients/told_clients.h"
 #include "store/directory/sync.h"
 #include "store/inbounds/ports.h"
 #include "store/inbounds/tags.h"
@@ -72,17 +73,19 @@ class Inbounds {
       : sources_(sources), hooks_(std::move(hooks)), clock_(std::move(clock)) {}
 
   // Returns the inbound as stored. `inbound.ClientStats` may hold initial traffic rows for its clients. TLS
-  // certificates that a master sends are not validated.
-  Result<Inbound> AddInbound(Inbound inbound, Sender sender);
+  // certificates that a master sends are not validated. `told` is what it says beside.
+  Result<Inbound> AddInbound(Inbound inbound, Sender sender, const store::ToldClients& told = {});
 
   // Returns the inbound as stored. Its node, owner and counters never change; its clients and enabled state
   // change only if a master is the sender. Clients that a master takes off their last inbound are deleted
   // after a while. Fails with db::NotFound if there is no such inbound, and with StateChanged if `state` is
   // neither "" nor the inbound's runtime::StateOf: the sender doesn't know what it would overwrite.
-  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender, const std::string& state = "");
+  Result<Inbound> UpdateInbound(Inbound inbound, Sender sender, const std::string& state = "",
+                                const store::ToldClients& told = {});
 
-  // The inbound's clients stay in the directory. Idempotent: for an unknown id it deletes any leftover rows.
-  Result<void> DelInbound(std::int64_t id);
+  // The inbound's clients stay in the directory; if a master deletes their last inbound, only for a while.
+  // Idempotent: for an unknown id it deletes any leftover rows.
+  Result<void> DelInbound(std::int64_t id, Sender sender = Sender::Panel);
 
   // Deletes each inbound in its own write. Those that fail are listed in the result.
   BulkDelInboundResult DelInbounds(const std::vector<std::int64_t>& ids);
@@ -134,7 +137,7 @@ class Inbounds {
   Result<void> start(std::int64_t id);
 
   Result<Inbound> update(Inbound wanted, Sender sender, const std::string& state,
-                         std::vector<std::int64_t>& parents);
+                         const store::ToldClients& told, std::vector<std::int64_t>& parents);
   Result<void> complete(Draft& draft, const Inbound& old, const SettingsDocument& oldSettings,
                         Sender sender) const;
   Result<std::vector<Inbound>> replaceWithClients(store::Write& write, const Inbound& old,
@@ -152,7 +155,7 @@ class Inbounds {
   Result<void> replaceCertificates(const Inbound& before, const Inbound& now);
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
-  Result<NodeAction> remove(std::int64_t id, std::vector<std::int64_t>& parents);
+  Result<NodeAction> remove(std::int64_t id, Sender sender, std::vector<std::int64_t>& parents);
   void stop(const Inbound& inbound, runtime::Runtime* target);
 
   static constexpr int nodesAtOnce = 32;

@@ -114,9 +114,10 @@ Result<void> updateAsAWhole(db::Handle& handle, runtime::Runtime& local, const I
 
 }  // namespace
 
-Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std::string& state) {
+Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std::string& state,
+                                        const store::ToldClients& told) {
   std::vector<std::int64_t> parents;
-  Inbound updated = TRY(update(std::move(wanted), sender, state, parents));
+  Inbound updated = TRY(update(std::move(wanted), sender, state, told, parents));
   applyFallbacksOf(parents);
   if (!IsEndedByLimits(updated)) return updated;
   hooks_.EnforceLimits();
@@ -125,7 +126,7 @@ Result<Inbound> Inbounds::UpdateInbound(Inbound wanted, Sender sender, const std
 
 // `parents` receives the inbounds whose fallbacks lead to a new address.
 Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::string& state,
-                                 std::vector<std::int64_t>& parents) {
+                                 const store::ToldClients& told, std::vector<std::int64_t>& parents) {
   const std::int64_t id = wanted.Id;
   auto drafted = Draft::Of(std::move(wanted));
   if (drafted) sources_.Trials.LookUpSites(drafted->Inbound);
@@ -155,6 +156,7 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
       TRY(replace(write, old, oldSettings, draft, surroundings));
     } else {
       others = TRY(replaceWithClients(write, old, oldSettings, draft, surroundings));
+      TRY(store::TakeToldClients(write, told));
     }
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, id, shareAddress));

@@ -150,7 +150,7 @@ void Charge::addOutbounds(store::Write& write, std::vector<core::Traffic> tags) 
 Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   TRY(Wrap(AutoRenewClients(write, sources_.Settings, batch), "renew clients"));
   TRY(Wrap(ResumeClients(write, batch), "resume clients"));
-  TRY(Wrap(DisableInvalidClients(write, batch), "disable invalid clients"));
+  TRY(Wrap(DisableInvalidClients(write, sources_.Settings, batch), "disable invalid clients"));
   TRY(Wrap(SwitchInbounds(write, batch), "switch inbounds"));
   write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });

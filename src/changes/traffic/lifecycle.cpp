@@ -30,16 +30,38 @@ constexpr UnixMs nodeRenewalDelay = nodePatience + renewalDelay;
 
 UnixMs wholeSeconds(UnixMs moment) { return moment / 1000 * 1000; }
 
+// By whose calendar and clock clients are renewed and ended.
+class Leaders {
+ public:
+  static Result<Leaders> Of(store::Write& write, const store::Settings& settings, const Emails& clients) {
+    auto calendars = TRY(store::Calendars::Read(write, settings, write.Now));
+    People led = TRY(calendars.LedClients(write, clients));
+    return Leaders(std::move(calendars), std::move(led));
+  }
+
+  const Calendar& CalendarOf(const std::string& email) const { return calendars_.Of(leaderOf(email)); }
+  UnixMs TimeOf(const std::string& email, UnixMs now) const {
+    return calendars_.TimeOf(leaderOf(email), now);
+  }
+
+ private:
+  Leaders(store::Calendars calendars, People led) : calendars_(std::move(calendars)), led_(std::move(led)) {}
+
+  store::Leader leaderOf(const std::string& email) const {
+    return led_.contains(email) ? store::Leader::Master : store::Leader::ThisPanel;
+  }
+
+  store::Calendars calendars_;
+  People led_;
+};
+
 // Returns the clients that advance by at least one period, with their new expiry and count. Who has missed
 // several periods was due when the first of them ended.
-Result<std::vector<store::Renewal>> catchUp(store::Write& write, std::vector<ClientTraffic> due, UnixMs now,
-                                            const store::Calendars& calendars) {
-  const People led = TRY(calendars.LedClients(write, EmailsOf(due)));
+std::vector<store::Renewal> catchUp(std::vector<ClientTraffic> due, UnixMs now, const Leaders& leaders) {
   std::vector<store::Renewal> renewals;
   for (ClientTraffic& client : due) {
-    const store::Leader leader =
-        led.contains(client.Email) ? store::Leader::Master : store::Leader::ThisPanel;
-    const CaughtUp reached = CatchUpClientRenewal(client, now, calendars.Of(leader));
+    const CaughtUp reached =
+        CatchUpClientRenewal(client, leaders.TimeOf(client.Email, now), leaders.CalendarOf(client.Email));
     if (!reached.Renewals) continue;
     const UnixMs dueAt = std::exchange(client.ExpiryTime, reached.Expiry);
     client.ResetCount += reached.Renewals;
@@ -84,16 +106,12 @@ bool changesAccount(std::string_view protocol, const json::object& before, const
          std::ranges::any_of(core::ClientMembersOf(protocol), isNew);
 }
 
-bool isRenewable(const ClientTraffic& client) {
-  return RenewalRuleOf(client).IsSet() && (client.ResetMax <= 0 || client.ResetCount < client.ResetMax);
-}
-
 // Returns the clients that are depleted only by an expiry which their renewal has yet to see.
 Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraffic>& depleted,
                                const std::vector<store::Attachment>& attachments) {
   People renewable;
   for (const ClientTraffic& client : depleted)
-    if (isRenewable(client)) renewable.insert(client.Email);
+    if (HasRenewalsLeft(client)) renewable.insert(client.Email);
   People here;
   People byNodes;
   for (const store::Attachment& attachment : attachments)
@@ -110,6 +128,19 @@ Result<People> awaitingRenewal(store::Write& write, const std::vector<ClientTraf
     spared.merge(*people);
   }
   return spared;
+}
+
+// Returns those of the depleted clients who aren't by the clock of the master that leads them.
+Result<People> withTimeLeft(store::Write& write, const store::Settings& settings, Emails depleted) {
+  const UnixMs now = write.Present.Earliest;
+  const Leaders leaders = TRY(Leaders::Of(write, settings, depleted));
+  std::erase_if(depleted, [&](const std::string& email) { return leaders.TimeOf(email, now) == now; });
+  People left(depleted.begin(), depleted.end());
+  if (left.empty()) return left;
+  for (const std::string& email :
+       TRY(store::DepletedEmails(write, depleted, leaders.TimeOf(depleted[0], now))))
+    left.erase(email);
+  return left;
 }
 
 }  // namespace
@@ -214,14 +245,14 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   const UnixMs now = wholeSeconds(write.Present.Earliest);
   auto due = TRY(store::ClientsDueForRenewal(write, now, now - nodePatience));
   if (due.empty()) return {};
-  const auto calendars = TRY(store::Calendars::Read(write, settings, write.Now));
-  const std::vector<store::Renewal> renewals = TRY(catchUp(write, std::move(due), now, calendars));
+  const Leaders leaders = TRY(Leaders::Of(write, settings, EmailsOf(due)));
+  const std::vector<store::Renewal> renewals = catchUp(std::move(due), now, leaders);
   if (renewals.empty()) return {};
 
   Emails enabled;
   std::map<std::string, UnixMs> resets;
   for (const auto& [client, dueAt] : renewals) {
-    if (client.ExpiryTime <= now) continue;
+    if (client.ExpiryTime <= leaders.TimeOf(client.Email, now)) continue;
     batch.RenewedEmails.push_back(client.Email);
     resets[client.Email] = dueAt;
     if (!client.Enable) enabled.push_back(client.Email);
@@ -250,10 +281,13 @@ Result<void> ResumeClients(store::Write& write, TrafficBatch& batch) {
   });
 }
 
-Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch) {
+Result<void> DisableInvalidClients(store::Write& write, const store::Settings& settings,
+                                   TrafficBatch& batch) {
   auto depleted = TRY(store::EnabledDepletedClients(write, write.Present.Earliest));
+  if (depleted.empty()) return {};
   auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(depleted)));
-  const People spared = TRY(awaitingRenewal(write, depleted, attachments));
+  People spared = TRY(awaitingRenewal(write, depleted, attachments));
+  spared.merge(TRY(withTimeLeft(write, settings, EmailsOf(depleted))));
   const auto isSpared = [&](const auto& row) { return spared.contains(row.Email); };
   std::erase_if(depleted, isSpared);
   std::erase_if(attachments, isSpared);

@@ -50,7 +50,7 @@ Result<void> ResumeClients(store::Write& write, TrafficBatch& batch);
 
 // Disables the clients that have expired or used up their quota. One that has only just expired and is about
 // to be renewed is spared.
-Result<void> DisableInvalidClients(store::Write& write, TrafficBatch& batch);
+Result<void> DisableInvalidClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);
 
 // Disables this panel's inbounds that have expired or used up their own quota, and enables those that had and
 // haven't any more.

@@ -47,14 +47,15 @@ void PeriodicResets::Run() {
 Result<void> PeriodicResets::catchUp(const ResetPeriod& period, const Group& group) {
   const Present present = clock_();
   const TimeZone& zone = group.Calendars.Of(group.Leader).Zone();
-  const UnixMs current = period.At(present.Earliest, zone);
+  const auto at = [&](UnixMs now) { return period.At(group.Calendars.TimeOf(group.Leader, now), zone); };
+  const UnixMs current = at(present.Earliest);
   const bool isLed = group.Leader == store::Leader::Master;
   const std::string key = group.Policy + (isLed ? "ResetMadeOfMaster" : "ResetMade");
   const auto mark = Mark::Read(TRY(sources_.Settings.GetStored(key)).value_or(""));
   const auto setMark = [&] { return sources_.Settings.SetString(key, mark.value_or(Mark()).At(current)); };
   // Nothing tells a new panel what it has missed, nor one whose clock was ahead. A mark from before the
   // master came is that of an earlier one.
-  const bool isOutdated = mark && isLed && mark->Last < period.At(group.Calendars.LedSince(), zone);
+  const bool isOutdated = mark && isLed && mark->Last < at(group.Calendars.LedSince());
   if (!mark || isOutdated || mark->Last - current > period.Length)
     return present.IsCertain() ? setMark() : Result<void>();
   const UnixMs last = mark->Later <= current ? std::max(mark->Last, mark->Later) : mark->Last;

@@ -22,6 +22,7 @@ struct ClientCreatePayload {
   std::vector<std::int64_t> InboundIds;
   std::int64_t LimitHwid = 0;
   std::optional<ClientPortableTraffic> Traffic;
+  std::int64_t Renewals = 0;  // so far, as a master tells beside him; not in this JSON
 
   static std::span<const Field> Fields();
 };

@@ -51,6 +51,10 @@ RenewalRule RenewalRuleOf(const ClientTraffic& client) {
   return {client.Reset, client.ResetDay, client.ResetWeekday};
 }
 
+bool HasRenewalsLeft(const ClientTraffic& client) {
+  return RenewalRuleOf(client).IsSet() && (client.ResetMax <= 0 || client.ResetCount < client.ResetMax);
+}
+
 UnixMs NextClientRenewal(UnixMs moment, const RenewalRule& rule, const Calendar& calendar) {
   if (moment > LatestRenewal) return moment;
   const UnixMs next = nextRenewal(moment, rule, calendar);

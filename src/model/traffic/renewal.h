@@ -15,6 +15,9 @@ struct RenewalRule {
 };
 RenewalRule RenewalRuleOf(const ClientTraffic& client);
 
+// Whether the client renews by himself and has renewals left.
+bool HasRenewalsLeft(const ClientTraffic& client);
+
 inline constexpr UnixMs LatestRenewal = 253'402'214'400'000;  // 9999-12-31; no renewal goes beyond it
 
 // Returns the first expiry after `moment`. A result that is not later than `moment` means that there is none.

@@ -108,8 +108,8 @@ void ClientPlanner::dropMadeResets() {
     resetAt[client.Row.Email] = client.Row.LastReset;
     if (!client.Known) continue;
     const NodeClientTraffic& known = client.Known->Row;
-    const bool isUnseen = !known.RowId && !known.IsBaseline;  // he was new there, and had no renewals
-    const std::int64_t seen = isUnseen ? 0 : known.ResetCount.value_or(client.Row.ResetCount);
+    const bool countsFromZero = !known.RowId && !known.IsBaseline && !report_.Mark;  // he is new there
+    const std::int64_t seen = countsFromZero ? 0 : known.ResetCount.value_or(client.Row.ResetCount);
     if (client.Row.ResetCount <= seen) continue;
     for (const InboundRow* inbound : client.Inbounds)
       if (const json::object* entry = inbound->FindEntry(client.Row.Email))
@@ -311,7 +311,8 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
     return false;
   if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  return row.ResetCount < there.ResetCount || there.Up < baseline.Up || there.Down < baseline.Down;
+  return row.ResetCount < there.ResetCount || hasBegunAnew(there, baseline) || there.Up < baseline.Up ||
+         there.Down < baseline.Down;
 }
 
 // Returns the expiry in the client's entry, or 0 if that has none.
@@ -443,7 +444,7 @@ void ClientPlanner::planGone() {
 // Foreign clients are none of this panel's business. An expired client is about to be renewed by the node,
 // and one that has used up its quota there would only be disabled again.
 bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
-  const bool isDue = hasExpired(row) && RenewalRuleOf(row).IsSet() && here_.IsRenewedByNodes(row.Email);
+  const bool isDue = hasExpired(row) && HasRenewalsLeft(row) && here_.IsRenewedByNodes(row.Email);
   return isDue || here_.IsForeign(row.Email) || spentThere_.contains(row.Email);
 }
 

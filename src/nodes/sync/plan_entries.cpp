@@ -7,6 +7,7 @@
 #include "model/clients/shared.h"
 #include "model/inbounds/repairs.h"
 #include "model/protocols/shadowsocks.h"
+#include "model/traffic/renewal.h"
 #include "nodes/sync/entries.h"
 #include "store/directory/rows.h"
 #include "store/traffic/counters.h"
@@ -209,7 +210,8 @@ bool EntriesPlanner::comesBack(const json::array& difference) {
 }
 
 // Returns the clients whom the node has ended or renewed by itself, and who were put right there lately.
-// Until that is forgotten, it would only do the same again. They keep their terms here.
+// Until that is forgotten, it would only do the same again. They keep their terms here. An older node renews
+// somebody who has no renewals left, but only as often as his maximum says.
 EntriesPlanner::Rows EntriesPlanner::leaveAlone(const InboundRow& row) {
   Rows alone;
   for (const std::string& email : row.OwnDoings) {
@@ -219,6 +221,8 @@ EntriesPlanner::Rows EntriesPlanner::leaveAlone(const InboundRow& row) {
     if (ours == here_.Rows.end() || !expiry || !expiry->is_int64()) continue;
     const bool isEnabled = changes::IsEnabled(*entry);
     if (expiry->get_int64() == ours->second.ExpiryTime && isEnabled == ours->second.Enable) continue;
+    const bool isOver = RenewalRuleOf(ours->second).IsSet() && !HasRenewalsLeft(ours->second);
+    if (isOver && expiry->get_int64() > ours->second.ExpiryTime) continue;
     if (!comesBack({email, *expiry, isEnabled})) continue;
     plan_.Differences.pop_back();
     alone.insert(*ours);

@@ -44,7 +44,8 @@ class TermsPlanner {
 
  private:
   void compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
-  bool isRenewal(const json::object& entry, const ReportedClient& reported);
+  bool isRenewal(const json::object& entry, const ReportedClient& reported, const ClientTraffic& ours);
+  bool isUndecidedSince(const json::object* before, const json::object& entry) const;
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool isEndedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   void takeChanges(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
@@ -64,7 +65,7 @@ void TermsPlanner::compare(const json::object& entry, const ReportedClient& repo
   if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return;  // his time has begun there; see ClientPlanner
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
-  if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported)) ownDoings_.insert(ours.Email);
+  if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported, ours)) ownDoings_.insert(ours.Email);
   else takeChanges(entry, reported, ours);
 }
 
@@ -90,15 +91,27 @@ bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& 
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
-// by another calendar, or have counted fewer renewals than this panel. An older one, which knows no other
-// than its own, dates the renewal by when it was made, a few seconds after it was due.
-bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported) {
-  const UnixMs delay = plan_.Here.Node.HasOtherCalendar ? 60'000 : 0;
+// by another calendar, or have counted fewer renewals than this panel: an older one counts those of whoever
+// is new there from zero. A renewal keeps the date of his form, unless it was due later.
+bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported,
+                             const ClientTraffic& ours) {
+  if (!reported.Known) return false;
+  const NodeClientTraffic& known = reported.Known->Row;
   const std::int64_t count = reported.Row.ResetCount;
-  if (!reported.Known || count <= reported.Known->Row.ResetCount.value_or(count)) return false;
+  if (count <= known.ResetCount.value_or(known.RowId ? count : 0)) return false;
+  readSettings();
   if (!lastLook_) lastLook_ = ParseOrNone(inbound_.Seen ? inbound_.Seen->Settings : "");
-  const json::object* before = lastLook_->FindClient(reported.Known->Row.Email);
-  return before && DateOf(entry) <= IntegerOf(At(*before, "expiryTime")) + delay;
+  return isUndecidedSince(lastLook_->FindClient(known.Email), entry) ||
+         isUndecidedSince(here_->FindClient(ours.Email), entry);
+}
+
+// `before` is a form that the node had, or null. An older one, which knows no calendar but its own, dates a
+// renewal by when it was made, a few seconds after it was due.
+bool TermsPlanner::isUndecidedSince(const json::object* before, const json::object& entry) const {
+  if (!before) return false;
+  const UnixMs due = IntegerOf(At(*before, "expiryTime")), date = DateOf(entry);
+  const UnixMs delay = plan_.Here.Node.HasOtherCalendar ? 60'000 : 0;
+  return date <= DateOf(*before) || (due <= date && date <= due + delay);
 }
 
 void TermsPlanner::readSettings() {
@@ -130,7 +143,8 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
-  if (isEndedThere(entry, reported.Row, ours)) there.Enable = then.Enable;
+  const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
+  if (isEndedThere(entry, reported.Row, ours) || (!there.Enable && isUndated)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
     if (there.*term == then.*term || there.*term == next.*term) return;

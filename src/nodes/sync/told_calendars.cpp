@@ -21,6 +21,7 @@ Result<void> ToldCalendars::Tell(const Context& context, const Node& node, runti
   store::MasterCalendar calendar{.MasterGuid = std::move(ownGuid),
                                  .TimeZone = calendars.Main().Zone().Name(),
                                  .LeadsAll = Selection(node).IsEverything(),
+                                 .ClockAheadSecs = std::max<std::int64_t>(node.ClockAheadSecs, 0) / 60 * 60,
                                  .ToldAt = now};
   if (!calendar.LeadsAll) {
     const auto led = TRY(store::SeenIdsOfStored(database_, node.Id));

@@ -1,5 +1,6 @@
-// Tells nodes by which calendar the clients and inbounds go that this panel leads there, and notes which
-// nodes keep to it. store/traffic/calendars.h tells what a node makes of it.
+// Tells nodes by which calendar the clients and inbounds go that this panel leads there, and by how much
+// their clocks are ahead. Notes which nodes keep to the calendar. store/traffic/calendars.h tells what a node
+// makes of it.
 #pragma once
 
 #include <map>

@@ -30,7 +30,10 @@ Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
   if (!transport_) return Fail("node {} can't be reached from here", node.Name);
   return (*nodes)[nodeId] = std::make_shared<Remote>(
              std::move(node), *transport_,
-             [this](std::int64_t inboundId) { return store::IdOnNode(database_, inboundId); });
+             [this](std::int64_t inboundId) { return store::IdOnNode(database_, inboundId); },
+             [this, nodeId](std::int64_t inboundId, const std::string& email) {
+               return store::ClientsToTell(database_, nodeId, inboundId, email);
+             });
 }
 
 Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {

@@ -52,6 +52,10 @@ Result<std::int64_t> Remote::idOf(const Inbound& inbound) const {
   return id;
 }
 
+Result<std::string> Remote::toldWith(const Inbound& inbound, const std::string& email) const {
+  return ToJson(TRY(clientsToTell_(inbound.Id, email))).Text;
+}
+
 // Inbounds --------------------------------------------------------------------------------------------------
 
 Result<void> Remote::DelInbound(const Context& context, const Inbound& inbound) {
@@ -79,8 +83,9 @@ Result<void> Remote::SetInboundSubSortIndex(const Context& context, const Inboun
 Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, const std::string& tag) {
   TRY(checkAmneziaWGKernel(context, inbound));
   ForgetPushed(inbound.Id);
-  const RawJson answer =
-      TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(InboundForm(inbound, tag))));
+  NodeForm form = InboundForm(inbound, tag);
+  form["told"] = TRY(toldWith(inbound));
+  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(form)));
   const auto added = FromJson<RemoteInboundOption>(answer.Text);
   NotePushed(inbound, added && !added->Tag.empty() ? added->Tag : tag);
   return {};
@@ -90,16 +95,19 @@ Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, con
 // other. Then the push is made without.
 Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const Inbound& inbound,
                           const std::string& tag, const std::string& seen) {
-  const NodeForm form = InboundForm(inbound, tag);
+  NodeForm form = InboundForm(inbound, tag);
   const Pushed wanted{FingerprintOf(form), tag};
-  NodeBody body = FormBody(form);
+  std::string state;
   {
     const LockGuard lock(mutex_);
     if (const auto last = pushed_.find(inbound.Id); last != pushed_.end() && last->second == wanted)
       return false;
-    if (refusedStates_[inbound.Id] != seen) body.State = seen;
+    if (refusedStates_[inbound.Id] != seen) state = seen;
   }
   TRY(checkAmneziaWGKernel(context, inbound));
+  form["told"] = TRY(toldWith(inbound));
+  NodeBody body = FormBody(form);
+  body.State = state;
   ForgetPushed(inbound.Id);  // the node may change the inbound although its answer gets lost
   const auto done = post(context, fmt::format("panel/api/inbounds/update/{}", idThere), body);
   const LockGuard lock(mutex_);
@@ -155,9 +163,10 @@ Result<void> Remote::changeClient(const Context& context, const Inbound& inbound
 
 Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, const Client& client) {
   const std::int64_t id = TRY(idOf(inbound));
-  return changeClient(
-      context, inbound, "panel/api/clients/add",
-      JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}]}})", ToJson(client).Text, id)}));
+  const std::string told = TRY(toldWith(inbound, client.Email));
+  return changeClient(context, inbound, "panel/api/clients/add",
+                      JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}],"told":{}}})",
+                                                   ToJson(client).Text, id, told)}));
 }
 
 Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,

@@ -11,6 +11,7 @@
 #include "runtime/node/api.h"
 #include "runtime/node/snapshot.h"
 #include "runtime/runtime.h"
+#include "store/clients/told_clients.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/ips.h"
 
@@ -21,10 +22,17 @@ class Remote final : public Runtime {
   // Returns the id that the node gives one of this panel's inbounds, or 0 if that isn't known yet.
   using IdThere = std::function<Result<std::int64_t>(std::int64_t inboundId)>;
 
+  // See store::ClientsToTell.
+  using ClientsToTell =
+      std::function<Result<store::ToldClients>(std::int64_t inboundId, const std::string& email)>;
+
   // `node` is the stored record, or one that is yet to be stored. The transport must outlive the object.
   Remote(
-      ::Node node, const NodeTransport& transport, IdThere idThere = [](auto) { return 0; })
-      : api_(std::move(node), transport), idThere_(std::move(idThere)) {}
+      ::Node node, const NodeTransport& transport, IdThere idThere = [](auto) { return 0; },
+      ClientsToTell clientsToTell = [](auto, auto&) { return store::ToldClients(); })
+      : api_(std::move(node), transport),
+        idThere_(std::move(idThere)),
+        clientsToTell_(std::move(clientsToTell)) {}
 
   // The node's record as it was when this object was made.
   const ::Node& Node() const { return api_.Node; }
@@ -143,6 +151,7 @@ class Remote final : public Runtime {
 
   static Result<void> leftToSync() { return Fail("it is left to the node's synchronization"); }
   Result<std::int64_t> idOf(const Inbound& inbound) const;
+  Result<std::string> toldWith(const Inbound& inbound, const std::string& email = "") const;
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
@@ -151,6 +160,7 @@ class Remote final : public Runtime {
 
   NodeApi api_;
   const IdThere idThere_;
+  const ClientsToTell clientsToTell_;
   std::atomic<bool> isHeldBack_ = false;
 
   Mutex mutex_;

@@ -66,6 +66,13 @@ Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& email
       write.Now, db::List(emails));
 }
 
+Result<void> DeleteUnattached(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  const auto clients = TRY(db::Find<ClientRecord>(
+      write, fmt::format("WHERE {} AND NOT {}", db::In(write, "email"), isAttached), db::List(emails)));
+  return clients.empty() ? Result<void>() : DeleteClientRecords(write, clients, TrafficData::Deleted);
+}
+
 Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers) {
   if (newcomers.empty()) return {};
   std::vector<std::string> emails;

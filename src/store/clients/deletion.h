@@ -20,6 +20,9 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
 // already.
 Result<void> MarkSyncOrphans(Write& write, const std::vector<std::string>& emails);
 
+// Deletes those of the clients who are on no inbound.
+Result<void> DeleteUnattached(Write& write, const std::vector<std::string>& emails);
+
 // Deletes the clients on no inbound that have the email or the subscription id of a newcomer, and are not
 // that newcomer itself. So a client that a master has deleted, or renamed, is in nobody's way.
 Result<void> MakeWayFor(Write& write, const std::vector<Client>& newcomers);

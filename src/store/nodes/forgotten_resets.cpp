@@ -7,6 +7,8 @@
 #include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
+#include "model/clients/dates.h"
+#include "model/inbounds/document.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -76,21 +78,41 @@ Result<void> saveSums(Write& write, const std::vector<ToldClient>& clients) {
   return AdjustGroupBaselinesForRestoredTraffic(write, emails);
 }
 
+// Returns those of the clients who are off there, by what they are called here, whom an operator has switched
+// off since the copy was made. He has dated their forms anew; a push from here that repeats how they were
+// ended by then has not.
+Result<std::vector<std::string>> switchedOff(Write& write, const std::vector<Inbound>& report,
+                                             const std::map<std::string, std::string>& off) {
+  if (off.empty()) return std::vector<std::string>();
+  std::unordered_map<std::string, UnixMs> dates;
+  for (const Inbound& inbound : report)
+    if (const auto settings = SettingsDocument::Parse(inbound.Settings.Text))
+      for (const auto& [here, there] : off)
+        if (const json::object* entry = settings->FindClient(there))
+          dates[here] = std::max(dates[here], DateOf(*entry));
+  std::vector<std::string> decided;
+  for (const auto& [email, date] : TRY((write.Query<std::string, UnixMs>(
+           "SELECT email, updated_at FROM clients WHERE " + db::In(write, "email"), db::List(KeysOf(off))))))
+    if (!dates[email] || dates[email] > date) decided.push_back(email);
+  return decided;
+}
+
 // Who was ended by his quota goes on with the next charge, unless an operator has disabled him since. That a
 // client's other nodes have no ResetCount tells them that he was corrected.
-Result<void> correct(Write& write, const std::vector<ToldClient>& clients) {
+Result<void> correct(Write& write, const std::vector<Inbound>& report,
+                     const std::vector<ToldClient>& clients) {
   std::vector<std::int64_t> corrected;
-  std::vector<std::string> disabled;
+  std::map<std::string, std::string> off;
   std::vector<NodeClientTraffic> baselines;
   for (const ToldClient& client : clients) {
     const auto& [told, there, here, known, beside] = client;
     if (known) baselines.push_back(baselineOf(client));
     if (isCorrected(client)) continue;
     corrected.push_back(here.Id);
-    if (!here.Enable && !there.Enable && !IsEndedByLimits(there)) disabled.push_back(here.Email);
+    if (!here.Enable && !there.Enable && !IsEndedByLimits(there)) off[here.Email] = there.Email;
   }
   TRY(saveSums(write, clients));
-  TRY(SetClientsEnabled(write, disabled, false));
+  TRY(SetClientsEnabled(write, TRY(switchedOff(write, report, off)), false));
   TRY(db::Send(
       write, "UPDATE node_client_traffics SET reset_count = NULL WHERE " + db::InNumbers(write, "client_id"),
       db::List(corrected)));
@@ -157,7 +179,7 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
                             beside.at(email)};
     if (isReset(client)) clients.push_back(client);
   }
-  return clients.empty() ? Result<void>() : correct(write, clients);
+  return clients.empty() ? Result<void>() : correct(write, report, clients);
 }
 
 }  // namespace store

@@ -199,14 +199,14 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
                     int{client.IsNamed}, int{client.IsMoved}});
   const std::string given = CompactJson(rows);
   const std::string people =
-      "FROM client_traffics own JOIN " +
+      "client_traffics own JOIN " +
       db::Given(write, "name", {"created", "decided", "expiry", "quota", "is_named", "is_moved"}) +
       " ON own.email = given.name ";
   const auto note = [&](const char* email, const std::string& whom) {
     return db::Send(write,
                     fmt::format("INSERT INTO node_client_traffics"
                                 "(node_id, email, client_id, created_at, up, down, is_baseline) "
-                                "SELECT {}, {}, own.id, given.created, 0, 0, FALSE {} WHERE {} "
+                                "SELECT {}, {}, own.id, given.created, 0, 0, FALSE FROM {} WHERE {} "
                                 "ON CONFLICT(node_id, email) DO NOTHING",
                                 nodeId, email, people, whom),
                     given);
@@ -216,18 +216,18 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
            fmt::format("given.is_named = 1 AND own.id NOT IN "
                        "(SELECT client_id FROM node_client_traffics WHERE node_id = {})",
                        nodeId)));
-  // If the list weren't put together first, SQLite would read all of it for each of the node's rows.
   return db::Send(
       write,
-      fmt::format("WITH told AS MATERIALIZED "
-                  "(SELECT own.id, given.is_moved, given.decided, given.expiry, given.quota {1}) "
-                  "UPDATE node_client_traffics SET "
-                  "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
-                  "THEN ',{0}' ELSE '' END, "
-                  "pushed = pushed || CASE WHEN told.decided > 0 "
-                  "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
-                  "FROM told WHERE node_id = {2} AND client_id = told.id",
-                  inboundId, people, nodeId),
+      fmt::format(
+          "UPDATE node_client_traffics SET "
+          "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
+          "THEN ',{0}' ELSE '' END, "
+          "pushed = pushed || CASE WHEN told.decided > 0 "
+          "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
+          "FROM (SELECT there.id, given.is_moved, given.decided, given.expiry, given.quota "
+          "FROM {1} JOIN node_client_traffics there ON there.client_id = own.id WHERE there.node_id = {2}) "
+          "AS told WHERE node_client_traffics.id = told.id",
+          inboundId, people, nodeId),
       given);
 }
 

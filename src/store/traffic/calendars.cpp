@@ -33,6 +33,7 @@ std::span<const Field> MasterCalendar::Fields() {
       Key<&MasterCalendar::TimeZone>("timeZone").Must("required,max=64"),
       Key<&MasterCalendar::LeadsAll>("leadsAll"),
       Key<&MasterCalendar::Inbounds>("inbounds"),
+      Key<&MasterCalendar::ClockAheadSecs>("clockAheadSecs").Must("min=0,max=10000000000").OmitEmpty(),
       Key<&MasterCalendar::Since>("since").OmitEmpty(),
       Key<&MasterCalendar::ToldAt>("toldAt").OmitEmpty(),
   };
@@ -62,6 +63,7 @@ Result<Calendars> Calendars::Read(db::Handle& handle, const Settings& settings, 
   if (masters.empty()) return calendars;
   calendars.masters_ = Calendar(TRY(TimeZone::Load(masters.front().TimeZone)));
   calendars.since_ = masters.front().Since;
+  calendars.ahead_ = masters.front().ClockAheadSecs * 1000;
   for (const MasterCalendar& master : masters) {
     calendars.leadsAll_ |= master.LeadsAll;
     calendars.led_.insert(master.Inbounds.begin(), master.Inbounds.end());

@@ -3,6 +3,10 @@
 // A master tells its nodes its calendar, and what it leads there. Of several masters, a node keeps to the one
 // that came first, for all that any of them leads. Who hasn't come for 30 days counts no more. What no master
 // leads has the calendar of this panel's own time zone.
+//
+// If this panel's clock is ahead of the master's, the latter's counts for the clients whom he leads.
+// Otherwise they would be ended too early here, or renewed, and the master would put that right again and
+// again.
 #pragma once
 
 #include <unordered_set>
@@ -18,6 +22,8 @@ struct MasterCalendar {
   std::string TimeZone;
   bool LeadsAll = false;
   std::vector<std::int64_t> Inbounds;  // the ids of those that it leads; empty if it leads all
+  std::int64_t ClockAheadSecs =
+      0;  // by how much this panel's clock is ahead of the master's, in full minutes
   UnixMs Since = 0;  // when it came first
   UnixMs ToldAt = 0;
 
@@ -44,6 +50,9 @@ class Calendars {
 
   const Calendar& Of(Leader leader) const { return leader == Leader::Master ? *masters_ : own_; }
 
+  // Returns what the leader's clock shows when this panel's shows `now`.
+  UnixMs TimeOf(Leader leader, UnixMs now) const { return leader == Leader::Master ? now - ahead_ : now; }
+
   // Whether a master leads anything here. Without one, there is no calendar of it.
   bool HasMaster() const { return masters_.has_value(); }
   UnixMs LedSince() const { return since_; }
@@ -60,6 +69,7 @@ class Calendars {
   Calendar own_;
   std::optional<Calendar> masters_;
   UnixMs since_ = 0;
+  UnixMs ahead_ = 0;
   bool leadsAll_ = false;
   std::unordered_set<std::int64_t> led_;  // inbounds; empty if all are
 };

@@ -67,10 +67,9 @@ Result<std::vector<ClientTraffic>> ClientsDueForRenewal(db::Handle& handle, Unix
   return db::Find<ClientTraffic>(
       handle,
       fmt::format("WHERE expiry_time > 0 AND expiry_time <= ? AND {} "
-                  "AND (reset_max <= 0 OR reset_count < reset_max) AND NOT {} "
-                  "AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email "
+                  "AND NOT {} AND EXISTS (SELECT 1 {} WHERE clients.email = client_traffics.email "
                   "AND (client_traffics.expiry_time <= ? OR {}))",
-                  HasRenewal(), hasNoneLeft, attachments, isRenewedHere()),
+                  HasRenewalsLeft(), hasNoneLeft, attachments, isRenewedHere()),
       now, now - masterMemory, overdue);
 }
 

@@ -41,11 +41,12 @@ Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& email
                   db::List(emails));
 }
 
-std::string HasRenewal(std::string_view table) {
+std::string HasRenewalsLeft(std::string_view rule, std::string_view count) {
   std::string isSet;
   for (const char* column : RenewalRule::Columns)
-    isSet += fmt::format("{}{}{} > 0", isSet.empty() ? "" : " OR ", table, column);
-  return "(" + isSet + ")";
+    isSet += fmt::format("{}{}{} > 0", isSet.empty() ? "" : " OR ", rule, column);
+  return fmt::format("(({0}) AND ({1}reset_max <= 0 OR COALESCE({2}reset_count, 0) < {1}reset_max))", isSet,
+                     rule, count);
 }
 
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
@@ -58,7 +59,7 @@ Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::v
 
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now) {
   return handle.Query<std::string>(
-      "SELECT email FROM client_traffics WHERE email <> '' AND NOT " + HasRenewal() +
+      "SELECT email FROM client_traffics WHERE email <> '' AND NOT " + HasRenewalsLeft() +
           " AND ((total > 0 AND up >= total - down) OR (expiry_time > 0 AND expiry_time <= ?)) ORDER BY id",
       now);
 }

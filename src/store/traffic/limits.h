@@ -31,14 +31,15 @@ inline constexpr const char* DepletedCond =
     "SELECT 1 FROM client_global_traffics AS told WHERE told.email = client_traffics.email "
     "AND told.updated_at >= ? AND told.up >= client_traffics.total - told.down)))";
 
-// Returns the SQL for RenewalRule::IsSet, on clients or client_traffics. `table` is "" or a name with a dot.
-std::string HasRenewal(std::string_view table = "");
+// Returns the SQL for a client who renews by himself and has renewals left. `rule` is the table with his
+// rule, clients or client_traffics, as the statement calls it, with a dot, and `count` is client_traffics.
+std::string HasRenewalsLeft(std::string_view rule = "", std::string_view count = "");
 
 // Returns those of the emails that match DepletedCond.
 Result<std::vector<std::string>> DepletedEmails(db::Handle& handle, const std::vector<std::string>& emails,
                                                 UnixMs now);
 
-// Returns the clients that have expired or used up their quota by their own counters, and have no renewal.
+// Returns the clients that have expired or used up their quota by their own counters, and won't be renewed.
 Result<std::vector<std::string>> EmailsOverForGood(db::Handle& handle, UnixMs now);
 
 }  // namespace store

@@ -157,7 +157,7 @@ void ClientQuery::Apply(const ClientPageParams& params) {
   if (params.ExpiryTo > 0) where("c.expiry_time <= ?", params.ExpiryTo);
   if (params.UsageFrom > 0) where(used_ + " >= ?", params.UsageFrom);
   if (params.UsageTo > 0) where(used_ + " <= ?", params.UsageTo);
-  whereFlag(params.AutoRenew, "on", "off", HasRenewal("c."));
+  whereFlag(params.AutoRenew, "on", "off", HasRenewalsLeft("c.", "ct."));
   whereFlag(params.HasTgID, "yes", "no", "c.tg_id <> 0");
   whereFlag(params.HasComment, "yes", "no", "TRIM(c.comment) <> ''");
   // The name of a group may have commas, or be that of another in other letters.

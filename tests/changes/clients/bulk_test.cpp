@@ -341,16 +341,19 @@ TEST_P(BulkTest, DeletesThoseWhomEveryInboundLetsGo) {
   EXPECT_EQ(traffic("bob").Email, "bob");
 }
 
-TEST_P(BulkTest, ClientsThatRenewThemselvesAreNeverOver) {
-  const auto ended = [&](const char* email, std::int64_t reset) {
+TEST_P(BulkTest, ClientsWhoHaveRenewalsLeftAreNotOver) {
+  const auto ended = [&](const char* email, std::int64_t reset, std::int64_t most = 0) {
     return with(Named(email), [&](Client& client) {
       client.ExpiryTime = Now;
       client.Reset = reset;
+      client.ResetMax = most;
     });
   };
-  const auto web = AddInbound({.Protocol = "vless"}, {ended("ann", 0), ended("bob", 30), Named("eve")});
-  EXPECT_EQ(bulk().DelDepleted().value(), 1);
-  EXPECT_THAT(EmailsOn(web), ElementsAre("bob", "eve"));
+  const auto web = AddInbound({.Protocol = "vless"}, {ended("ann", 0), ended("bob", 30), Named("eve"),
+                                                      ended("joe", 30, 2), ended("zoe", 30, 3)});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 2"));
+  EXPECT_EQ(bulk().DelDepleted().value(), 2);
+  EXPECT_THAT(EmailsOn(web), ElementsAre("bob", "eve", "zoe"));
 }
 
 TEST_P(BulkTest, AClientThatIsBeingExtendedIsNotDeletedAsOver) {

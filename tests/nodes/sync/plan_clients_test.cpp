@@ -288,7 +288,7 @@ TEST_P(MergedClientsTest, WhoeverAnotherMasterResetsIsServedAgainOnEveryInbound)
   EXPECT_EQ(Merge({Reported("web", 443, {{"bob", 500, 0, false, 500}})}), "");
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     changes::TrafficBatch batch;
-    TRY(changes::DisableInvalidClients(write, batch));
+    TRY(changes::DisableInvalidClients(write, *Settings, batch));
     return batch.Store(write);
   }));
   const auto shut = [&] {
@@ -372,7 +372,7 @@ TEST_P(MergedClientsTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   Now += 60'000;
   ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
     changes::TrafficBatch batch;
-    TRY(changes::DisableInvalidClients(write, batch));
+    TRY(changes::DisableInvalidClients(write, *Settings, batch));
     return batch.Store(write);
   }));
   EXPECT_EQ(Column("SELECT email FROM clients WHERE enable"), "") << "nobody has heard of the renewal";

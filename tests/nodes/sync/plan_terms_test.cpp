@@ -29,6 +29,13 @@ TEST_P(MergedTermsTest, TheLatestChangeOfEachTermCountsOnWhicheverSideItWasMade)
       {"more quota there after it was used up", {}, {"ann", 0, 0, true, 900, soon}, "quota", "1 900 1"},
       {"shortened there", {}, {"ann", 0, 0, true, 100, Now + Day / 2}, "", "1 100 0"},
       {"switched off there", {}, {"ann", 0, 0, false, 100, soon}, "", "0 100 1"},
+      {"switched off there by a push that repeats how he was ended before his reset",
+       {},
+       {.Email = "ann", .Enable = false, .Total = 100, .Expiry = soon, .ChangedAt = Now - 10},
+       "",
+       "1 100 1",
+       true,
+       Now - 10},
       {"put back there by a master that hasn't heard of the latest change",
        {{"updated_at", Now - 5}},
        {.Email = "ann", .Total = 100, .Expiry = later, .ChangedAt = Now - 10},
@@ -230,6 +237,30 @@ TEST_P(MergedTermsTest, ARenewalByAnotherCalendarIsNoDecision) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, midnightThere, 30, 1, due + 5000}})}), "");
   EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), std::to_string(ours));
   EXPECT_TRUE(IsDirty());
+}
+
+// Its program counts the renewals of whoever is new there from zero.
+TEST_P(MergedTermsTest, AnOlderNodeGivesNobodyMorePeriodsThanHeHasLeft) {
+  const UnixMs due = Now - Day, next = due + 30 * Day;
+  for (const UnixMs decidedAt : {due - Day, due + Day / 2}) {
+    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, due, 30, 0, decidedAt}})}), "");
+    ChangeHere("ann", {{"enable", false}, {"resetMax", 3}});
+    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 3, ended_by = 'expiry'"));
+    ASSERT_TRUE(Database().Execute(
+        "UPDATE node_client_traffics SET row_id = NULL, reset_count = NULL, is_baseline = FALSE"));
+    Clean();
+    const There renewed{"ann", 0, 0, true, 0, next, 30, 1, std::max(due, decidedAt)};
+    for (int i = 0; i < 2; ++i) {
+      EXPECT_EQ(Merge({Reported("web", 443, {renewed})}), "");
+      EXPECT_EQ(Column("SELECT expiry_time || ended_by FROM client_traffics"),
+                std::to_string(due) + "expiry");
+      EXPECT_TRUE(IsDirty()) << "it must hear that he has ended, until it has no renewals left either";
+      Clean();
+    }
+    EXPECT_EQ(Merge({Reported("other", 444, {})}), "");
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
+  }
 }
 
 TEST_ON_BOTH_ENGINES(MergedTermsTest);

@@ -61,6 +61,16 @@ TEST_P(CalendarsTest, OfSeveralMastersANodeKeepsToOneUntilItComesNoMore) {
   EXPECT_EQ(Zones(), "Europe/Berlin Europe/Berlin Europe/Berlin Europe/Berlin");
 }
 
+TEST_P(CalendarsTest, TheMastersClockCountsForWhatHeLeads) {
+  const store::MasterCalendar told{
+      .MasterGuid = "ann's", .TimeZone = "UTC", .Inbounds = {1}, .ClockAheadSecs = 3600};
+  ASSERT_TRUE(
+      Writer().Run([&](store::Write& write) { return store::TakeCalendar(write, *settings_, told); }));
+  const auto calendars = store::Calendars::Read(Database(), *settings_, Now).value();
+  EXPECT_EQ(calendars.TimeOf(calendars.LeaderOf(1), Now), Now - 3'600'000);
+  EXPECT_EQ(calendars.TimeOf(calendars.LeaderOf(2), Now), Now);
+}
+
 TEST_ON_BOTH_ENGINES(CalendarsTest);
 
 }  // namespace

@@ -123,12 +123,15 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   for (const auto& [params, expected] : cases) EXPECT_EQ(emails(params), expected) << ToJson(params).Text;
 }
 
-TEST_P(ClientPageTest, KnowsEachWayOfRenewal) {
+TEST_P(ClientPageTest, KnowsEachWayOfRenewalAndWhoHasNoneLeft) {
   add({.Email = "daily", .Reset = 1});
   add({.Email = "monthly", .ResetDay = 31});
   add({.Email = "never"});
+  add({.Email = "over", .Reset = 1, .ResetMax = 2}, 0);
   add({.Email = "weekly", .ResetWeekday = 7});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 2"));
   EXPECT_EQ(emails({.AutoRenew = "on"}), "daily monthly weekly");
+  EXPECT_EQ(emails({.AutoRenew = "off"}), "never over");
 }
 
 // Whoever resets all members must not reset others.

@@ -1,0 +1,60 @@
+#include "store/clients/told_clients.h"
+
+#include "base/json/json.h"
+#include "db/expressions.h"
+#include "db/handle.h"
+#include "store/clients/deletion.h"
+
+namespace store {
+
+std::span<const Field> ToldClients::Renewed::Fields() {
+  static constexpr Field fields[] = {Key<&Renewed::Email>("email"), Key<&Renewed::Renewals>("renewals")};
+  return fields;
+}
+
+std::span<const Field> ToldClients::Fields() {
+  static constexpr Field fields[] = {Nested<&ToldClients::Renewals>("renewals").OmitEmpty(),
+                                     Key<&ToldClients::Deleted>("deleted").OmitEmpty()};
+  return fields;
+}
+
+std::span<const Field> WithToldClients::Fields() {
+  static constexpr Field fields[] = {Nested<&WithToldClients::Told>("told")};
+  return fields;
+}
+
+Result<ToldClients> ClientsToTell(db::Handle& handle, std::int64_t nodeId, std::int64_t inboundId,
+                                  const std::string& email) {
+  ToldClients told;
+  for (auto& [name, renewals] : TRY((handle.Query<std::string, std::int64_t>(
+           "SELECT own.email, own.reset_count FROM client_traffics own JOIN clients ON clients.email = "
+           "own.email JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id = ? AND "
+           "own.reset_count > 0 AND (? = '' OR own.email = ?) AND own.id NOT IN "
+           "(SELECT client_id FROM node_client_traffics WHERE node_id = ? AND row_id IS NOT NULL) "
+           "ORDER BY own.id",
+           inboundId, email, email, nodeId))))
+    told.Renewals.push_back({std::move(name), renewals});
+  if (!email.empty()) return told;
+  told.Deleted = TRY(handle.Query<std::string>(
+      "SELECT email FROM node_client_traffics WHERE node_id = ? AND row_id IS NOT NULL AND client_id <> 0 "
+      "AND client_id NOT IN (SELECT own.id FROM client_traffics own JOIN clients ON clients.email = "
+      "TRIM(own.email)) ORDER BY id",
+      nodeId));
+  return told;
+}
+
+Result<void> TakeToldClients(Write& write, const ToldClients& told) {
+  TRY(DeleteUnattached(write, told.Deleted));
+  if (told.Renewals.empty()) return {};
+  json::array rows;
+  for (const auto& [email, renewals] : told.Renewals) rows.push_back(json::array{email, renewals});
+  return db::Send(write,
+                  "UPDATE client_traffics SET reset_count = given.renewals FROM " +
+                      db::Given(write, "name", {"renewals"}) +
+                      " WHERE email = given.name AND reset_count < given.renewals AND NOT EXISTS "
+                      "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
+                      "WHERE clients.email = given.name AND link.created_at <> ?)",
+                  CompactJson(rows), write.Now);
+}
+
+}  // namespace store

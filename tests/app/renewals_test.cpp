@@ -1,0 +1,199 @@
+// Clients are moved through all servers of a fleet, and have had exactly the periods that they paid for.
+#include <gmock/gmock.h>
+
+#include "app/nodes_fixture.h"
+#include "app/older_panel.h"
+#include "support/ports.h"
+
+namespace {
+
+using test::RunningPanel;
+
+constexpr UnixMs minute = 60'000, hour = 60 * minute, day = 24 * hour;
+
+// Each kind of renewal, with no limit, one renewal, and three of them. Each client has a twin who stays on
+// the master.
+class RenewalsTest : public test::NodePanelsTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    if (IsSkipped()) return;
+    master_ = &start([this] { return now_.load(); });
+    home_ = addInbound(*master_, "home", test::FreePort());
+    for (int i = 0; i < 3; ++i) {
+      RunningPanel& node = start([this, i] { return now_ + (i ? 0 : ahead_.load()); });
+      nodes_.push_back(&node);
+      wires_.push_back(std::make_unique<test::Wire>(node.Port));
+      wires_.back()->HidesClock = true;
+      older_.push_back(std::make_unique<test::OlderPanel>(wires_.back()->Port()));
+      ids_.push_back(connect(*master_, request(node, older_.back()->Port())));
+      far_.push_back(addInbound(*master_, fmt::format("far{}", i), test::FreePort(), ids_.back()));
+    }
+    settle();
+  }
+
+  void TearDown() override {
+    NodePanelsTest::TearDown();
+    older_.clear();
+    wires_.clear();
+  }
+
+  RunningPanel& start(const Clock& clock) {
+    RunningPanel& panel = StartPanel(FreshVariables(), clock);
+    EXPECT_TRUE(panel.Panel->Wings.Storage.Settings.SetString("timeLocation", "UTC"));
+    return panel;
+  }
+
+  void settle() {
+    for (int i = 0; i < 3; ++i) {
+      for (const RunningPanel* node : nodes_) node->Panel->Wings.Traffic.Charge.EnforceLimits();
+      master_->Panel->Wings.Traffic.Charge.EnforceLimits();
+      for (const std::int64_t id : ids_) {
+        probe(id);
+        ASSERT_TRUE(master().Storage.Database.Execute("UPDATE nodes SET clock_ahead_secs = ? WHERE id = ?",
+                                                      id == ids_[0] ? ahead_ / 1000 : 0, id));
+        master().Nodes.Sync.Run(Context(), id, {.GlobalTraffic = i == 2});
+      }
+      now_ += 5'000;
+    }
+  }
+
+  void addTwins(std::int64_t inbound) {
+    const std::pair<const char*, json::object> rules[] = {
+        {"days", {{"reset", 10}, {"expiryTime", now_ + 10 * day}}},
+        {"week", {{"resetWeekday", 1}, {"expiryTime", now_ + 2 * day}}},
+        {"month", {{"resetDay", 1}, {"expiryTime", now_ + 20 * day}}},
+        {"use", {{"reset", 10}, {"expiryTime", -10 * day}}}};
+    for (const auto& [kind, rule] : rules)
+      for (const int most : {0, 1, 3})
+        for (const auto& [who, where] : {std::pair("stays", home_), {"moves", inbound}}) {
+          json::object client = rule;
+          client.insert({{"email", fmt::format("{}-{}-{}", who, kind, most)},
+                         {"enable", true},
+                         {"totalGB", 1000},
+                         {"resetMax", most}});
+          call(*master_, "/clients/add", {{"client", client}, {"inboundIds", {where}}});
+          if (who == std::string("moves")) movers_.emplace_back(client.at("email"));
+        }
+  }
+
+  void move(std::int64_t from, std::int64_t to) const {
+    call(*master_, "/clients/bulkAttach", {{"emails", movers_}, {"inboundIds", {to}}});
+    call(*master_, "/clients/bulkDetach", {{"emails", movers_}, {"inboundIds", {from}}});
+  }
+
+  // Everybody who is served uses 7 bytes where he is.
+  void use(const RunningPanel& node) const {
+    for (const auto& [panel, who] : {std::pair(master_, "stays"), {&node, "moves"}}) {
+      std::vector<ClientTraffic> traffic;
+      for (const std::string& email : servedOf(*panel, who)) traffic.push_back({.Email = email, .Up = 7});
+      EXPECT_TRUE(panel->Panel->Wings.Traffic.Charge.AddTraffic({}, traffic));
+    }
+  }
+
+  static std::vector<std::string> servedOf(const RunningPanel& panel, const std::string& who) {
+    return column(panel, fmt::format("SELECT email FROM clients WHERE enable AND email LIKE '{}%' AND id IN "
+                                     "(SELECT client_id FROM client_inbounds) ORDER BY email",
+                                     who));
+  }
+
+  // How often they were renewed, until when they have paid, what they have used since, and whether they are
+  // served.
+  std::vector<std::string> termsOf(const std::string& who) const {
+    return column(*master_,
+                  fmt::format("SELECT SUBSTR(email, 7) || ': ' || reset_count || ' until ' || expiry_time "
+                              "|| ', ' || up || CASE WHEN enable THEN ' on' ELSE ' off' END "
+                              "FROM client_traffics WHERE email LIKE '{}%' ORDER BY email",
+                              who));
+  }
+
+  std::atomic<UnixMs> now_ = 1'768'046'400'000;  // Saturday, 2026-01-10 12:00
+  std::atomic<UnixMs> ahead_ = 0;  // by which the clock of the first node is
+  std::vector<RunningPanel*> nodes_;
+  std::vector<std::unique_ptr<test::Wire>> wires_;
+  std::vector<std::unique_ptr<test::OlderPanel>> older_;
+  std::vector<std::int64_t> ids_, far_;  // of each node, and of its inbound
+  std::int64_t home_ = 0;
+  json::array movers_;
+};
+
+TEST_P(RenewalsTest, WhoIsMovedThroughAllNodesHasExactlyThePeriodsThatHePaidFor) {
+  for (const bool hasOlder : {false, true}) {
+    if (hasOlder) {
+      older_[1]->BecomeLastRelease();
+      master().Runtime.Router.InvalidateNode(ids_[1]);  // it remembers what the node can do
+    }
+    movers_.clear();
+    addTwins(far_[0]);
+    settle();
+    std::size_t at = 0;
+    for (int step = 1; step <= 12; ++step) {
+      use(*nodes_[at]);
+      settle();
+      now_ += 9 * day;
+      if (step % 3) settle();  // otherwise they are moved before anybody has noticed that they are due
+      const std::size_t next = (at + 1) % nodes_.size();
+      move(far_[at], far_[next]);
+      at = next;
+      settle();
+      settle();
+      const std::string when = fmt::format("step {}{}", step, hasOlder ? ", one node is older" : "");
+      EXPECT_THAT(termsOf("moves"), testing::ElementsAreArray(termsOf("stays"))) << when;
+      const bool isOlder =
+          hasOlder && at == 1;  // it may serve somebody on until he has no renewals left there
+      if (!isOlder)
+        EXPECT_EQ(servedOf(*nodes_[at], "moves").size(), servedOf(*master_, "stays").size()) << when;
+      if (HasFailure()) return;
+    }
+    for (const char* who : {"stays", "moves"})
+      EXPECT_THAT(
+          column(*master_,
+                 fmt::format("SELECT SUBSTR(email, 7) || ' ' || reset_count FROM "
+                             "client_traffics WHERE reset_max > 0 AND email LIKE '{}%' ORDER BY email",
+                             who)),
+          testing::ElementsAre("days-1 1", "days-3 3", "month-1 1", "month-3 3", "use-1 1", "use-3 3",
+                               "week-1 1", "week-3 3"));
+    json::array all = movers_;
+    for (const std::string& email : column(*master_, "SELECT email FROM clients WHERE email LIKE 'stays%'"))
+      all.emplace_back(email);
+    call(*master_, "/clients/bulkDel", {{"emails", all}});
+    settle();
+  }
+}
+
+TEST_P(RenewalsTest, WhoIsOnANodeWhoseClockIsAheadIsServedToHisEndAndPaysForWhatHeUses) {
+  ahead_ = hour;
+  settle();
+  for (const char* email : {"renews", "ends"})
+    call(*master_, "/clients/add",
+         {{"client",
+           {{"email", email},
+            {"enable", true},
+            {"expiryTime", now_ + 30 * minute},
+            {"reset", email == std::string("renews") ? 10 : 0}}},
+          {"inboundIds", {far_[0]}}});
+  const auto terms = [&](const RunningPanel& panel) {
+    return column(
+        panel,
+        "SELECT email || ' ' || reset_count || ' ' || up FROM client_traffics WHERE enable ORDER BY email");
+  };
+  for (int i = 1; i <= 3; ++i) {
+    settle();
+    EXPECT_TRUE(nodes_[0]->Panel->Wings.Traffic.Charge.AddTraffic(
+        {}, {{.Email = "renews", .Up = 7}, {.Email = "ends", .Up = 7}}));
+    settle();
+    const auto expected =
+        testing::ElementsAre(fmt::format("ends 0 {}", 7 * i), fmt::format("renews 0 {}", 7 * i));
+    EXPECT_THAT(terms(*master_), expected);
+    EXPECT_THAT(terms(*nodes_[0]), expected);
+  }
+  now_ += 30 * minute;
+  for (int i = 0; i < 2; ++i) settle();
+  EXPECT_THAT(terms(*master_), testing::ElementsAre("renews 1 0"));
+  EXPECT_THAT(terms(*nodes_[0]), testing::ElementsAre("renews 1 0"));
+}
+
+// It passes through the same statements on PostgreSQL, which would only take longer.
+INSTANTIATE_TEST_SUITE_P(, RenewalsTest, testing::Values(test::Engine::Sqlite));
+
+}  // namespace

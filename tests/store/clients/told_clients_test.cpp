@@ -1,0 +1,43 @@
+#include "store/clients/told_clients.h"
+
+#include "store/clients_fixture.h"
+
+namespace {
+
+class ToldClientsTest : public test::ClientsTest {};
+
+TEST_P(ToldClientsTest, WhoComesToANodeBringsHisRenewalsAndWhoWasDeletedIsGone) {
+  AddInbound(1, "vless", R"([{"email": "here"}])");
+  Now += 1000;
+  for (const char* email : {"gone", "here", "more", "new"})
+    ASSERT_TRUE(db::Insert(
+        Database(), ClientTraffic{.Email = email, .ResetCount = email == std::string("more") ? 5 : 1}));
+  AddInbound(2, "vless", R"([{"email": "gone"}, {"email": "here"}, {"email": "more"}, {"email": "new"}])");
+  EXPECT_EQ(Put(2, R"([{"email": "here"}, {"email": "more"}, {"email": "new"}])"), "");
+  const store::ToldClients told{.Renewals = {{"here", 3}, {"more", 3}, {"new", 3}},
+                                .Deleted = {"gone", "here"}};
+  WriteDespiteFaults([&](store::Write& write) { return store::TakeToldClients(write, told); });
+  EXPECT_EQ(Column("SELECT clients.email || reset_count FROM clients JOIN client_traffics ON "
+                   "client_traffics.email = clients.email ORDER BY clients.email"),
+            "here1 more5 new3");
+}
+
+TEST_P(ToldClientsTest, ANodeIsToldOfThoseWhomItHasYetToReportAndOfTheDeletedOnesThatItHas) {
+  constexpr std::int64_t node = 7;
+  AddInbound(1, "vless", R"([{"email": "known"}, {"email": "never"}, {"email": "new"}])", "", node);
+  AddInbound(2, "vless", R"([{"email": "elsewhere"}])");
+  for (const char* email : {"known", "never", "new", "elsewhere", "gone"}) {
+    const std::int64_t renewals = email == std::string("never") ? 0 : 2;
+    const auto id = db::Insert(Database(), ClientTraffic{.Email = email, .ResetCount = renewals});
+    if (email == std::string("known") || email == std::string("gone"))
+      ASSERT_TRUE(db::Insert(
+          Database(), NodeClientTraffic{.NodeId = node, .Email = email, .ClientId = *id, .RowId = *id}));
+  }
+  EXPECT_EQ(ToJson(store::ClientsToTell(Database(), node, 1).value()).Text,
+            R"({"renewals":[{"email":"new","renewals":2}],"deleted":["gone"]})");
+  EXPECT_EQ(ToJson(store::ClientsToTell(Database(), node, 1, "known").value()).Text, "{}");
+}
+
+TEST_ON_BOTH_ENGINES(ToldClientsTest);
+
+}  // namespace
