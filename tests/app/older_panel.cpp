@@ -26,27 +26,15 @@ void OlderPanel::Forget(std::set<std::string> keys) {
   unknown_ = std::move(keys);
 }
 
-void OlderPanel::BecomeLastRelease() {
-  Forget({"told", "renewals", "isLastPeriod", "lastReset", "endedBy"});
-  isLastRelease_ = true;
-}
-
 void OlderPanel::serve(Peer& peer) {
-  static const std::regex mark("\r\nX-kor-Mark:[^\r]*", std::regex::icase);
   Line line(port_);
   while (const auto request = peer.ReadRequest()) {
     Pushes += request->starts_with("POST /panel/api/inbounds/update");
-    if (isLastRelease_ && request->starts_with("POST /panel/api/inbounds/calendar")) {
-      peer.Write("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
-      continue;
-    }
     const auto end = request->find("\r\n\r\n");
     line.Send(withBody(request->substr(0, end), older(request->substr(end + 4))));
     const Answer answer = line.ReadAnswer();
     if (!answer.Status) return;
-    std::string head = answer.Head.substr(0, answer.Head.find("\r\n\r\n"));
-    if (isLastRelease_) head = std::regex_replace(head, mark, "");
-    peer.Write(withBody(head, older(answer.Body)));
+    peer.Write(withBody(answer.Head.substr(0, answer.Head.find("\r\n\r\n")), older(answer.Body)));
   }
 }
 

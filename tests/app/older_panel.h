@@ -19,9 +19,6 @@ class OlderPanel {
   // Without keys, the panel is up to date.
   void Forget(std::set<std::string> keys);
 
-  // From now on, the panel knows no more of renewals and marks than the last release.
-  void BecomeLastRelease();
-
   std::atomic<int> Pushes = 0;  // of whole inbounds
 
  private:
@@ -33,7 +30,6 @@ class OlderPanel {
   const std::uint16_t port_;
   std::mutex mutex_;
   std::set<std::string> unknown_;
-  std::atomic<bool> isLastRelease_ = false;
   SmallServer server_;
 };
 

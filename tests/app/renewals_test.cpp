@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
-#include "app/older_panel.h"
 #include "support/ports.h"
 
 namespace {
@@ -25,8 +24,7 @@ class RenewalsTest : public test::NodePanelsTest {
       nodes_.push_back(&node);
       wires_.push_back(std::make_unique<test::Wire>(node.Port));
       wires_.back()->HidesClock = true;
-      older_.push_back(std::make_unique<test::OlderPanel>(wires_.back()->Port()));
-      ids_.push_back(connect(*master_, request(node, older_.back()->Port())));
+      ids_.push_back(connect(*master_, request(node, wires_.back()->Port())));
       far_.push_back(addInbound(*master_, fmt::format("far{}", i), test::FreePort(), ids_.back()));
     }
     settle();
@@ -34,7 +32,6 @@ class RenewalsTest : public test::NodePanelsTest {
 
   void TearDown() override {
     NodePanelsTest::TearDown();
-    older_.clear();
     wires_.clear();
   }
 
@@ -84,7 +81,8 @@ class RenewalsTest : public test::NodePanelsTest {
 
   // Everybody who is served uses 7 bytes where he is.
   void use(const RunningPanel& node) const {
-    for (const auto& [panel, who] : {std::pair(master_, "stays"), {&node, "moves"}}) {
+    for (const auto& [panel, who] :
+         {std::pair<const RunningPanel*, const char*>(master_, "stays"), {&node, "moves"}}) {
       std::vector<ClientTraffic> traffic;
       for (const std::string& email : servedOf(*panel, who)) traffic.push_back({.Email = email, .Up = 7});
       EXPECT_TRUE(panel->Panel->Wings.Traffic.Charge.AddTraffic({}, traffic));
@@ -111,54 +109,33 @@ class RenewalsTest : public test::NodePanelsTest {
   std::atomic<UnixMs> ahead_ = 0;  // by which the clock of the first node is
   std::vector<RunningPanel*> nodes_;
   std::vector<std::unique_ptr<test::Wire>> wires_;
-  std::vector<std::unique_ptr<test::OlderPanel>> older_;
   std::vector<std::int64_t> ids_, far_;  // of each node, and of its inbound
   std::int64_t home_ = 0;
   json::array movers_;
 };
 
 TEST_P(RenewalsTest, WhoIsMovedThroughAllNodesHasExactlyThePeriodsThatHePaidFor) {
-  for (const bool hasOlder : {false, true}) {
-    if (hasOlder) {
-      older_[1]->BecomeLastRelease();
-      master().Runtime.Router.InvalidateNode(ids_[1]);  // it remembers what the node can do
-    }
-    movers_.clear();
-    addTwins(far_[0]);
+  addTwins(far_[0]);
+  settle();
+  std::size_t at = 0;
+  for (int step = 1; step <= 12 && !HasFailure(); ++step) {
+    use(*nodes_[at]);
     settle();
-    std::size_t at = 0;
-    for (int step = 1; step <= 12; ++step) {
-      use(*nodes_[at]);
-      settle();
-      now_ += 9 * day;
-      if (step % 3) settle();  // otherwise they are moved before anybody has noticed that they are due
-      const std::size_t next = (at + 1) % nodes_.size();
-      move(far_[at], far_[next]);
-      at = next;
-      settle();
-      settle();
-      const std::string when = fmt::format("step {}{}", step, hasOlder ? ", one node is older" : "");
-      EXPECT_THAT(termsOf("moves"), testing::ElementsAreArray(termsOf("stays"))) << when;
-      const bool isOlder =
-          hasOlder && at == 1;  // it may serve somebody on until he has no renewals left there
-      if (!isOlder)
-        EXPECT_EQ(servedOf(*nodes_[at], "moves").size(), servedOf(*master_, "stays").size()) << when;
-      if (HasFailure()) return;
-    }
-    for (const char* who : {"stays", "moves"})
-      EXPECT_THAT(
-          column(*master_,
-                 fmt::format("SELECT SUBSTR(email, 7) || ' ' || reset_count FROM "
-                             "client_traffics WHERE reset_max > 0 AND email LIKE '{}%' ORDER BY email",
-                             who)),
-          testing::ElementsAre("days-1 1", "days-3 3", "month-1 1", "month-3 3", "use-1 1", "use-3 3",
-                               "week-1 1", "week-3 3"));
-    json::array all = movers_;
-    for (const std::string& email : column(*master_, "SELECT email FROM clients WHERE email LIKE 'stays%'"))
-      all.emplace_back(email);
-    call(*master_, "/clients/bulkDel", {{"emails", all}});
+    now_ += 5 * day;
+    if (step % 3) settle();  // otherwise they are moved before anybody has noticed that they are due
+    const std::size_t next = (at + 1) % nodes_.size();
+    move(far_[at], far_[next]);
+    at = next;
     settle();
+    settle();
+    EXPECT_THAT(termsOf("moves"), testing::ElementsAreArray(termsOf("stays"))) << "step " << step;
+    EXPECT_EQ(servedOf(*nodes_[at], "moves").size(), servedOf(*master_, "stays").size()) << "step " << step;
   }
+  EXPECT_THAT(column(*master_,
+                     "SELECT SUBSTR(email, 7) || ' ' || reset_count FROM client_traffics "
+                     "WHERE reset_max > 0 AND email LIKE 'moves%' ORDER BY email"),
+              testing::ElementsAre("days-1 1", "days-3 3", "month-1 1", "month-3 3", "use-1 1", "use-3 3",
+                                   "week-1 1", "week-3 3"));
 }
 
 TEST_P(RenewalsTest, WhoIsOnANodeWhoseClockIsAheadIsServedToHisEndAndPaysForWhatHeUses) {

@@ -25,7 +25,7 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::Id>("id", "id"),
       Column<&NodeClientTraffic::NodeId>("node_id", "nodeId"),
       Column<&NodeClientTraffic::Email>("email", "email"),
-      Column<&NodeClientTraffic::ClientId>("client_id", "clientId").Indexes(),
+      Column<&NodeClientTraffic::ClientId>("client_id", "clientId"),
       Column<&NodeClientTraffic::CreatedAt>("created_at", "createdAt"),
       Column<&NodeClientTraffic::RowId>("row_id", "rowId"),
       Column<&NodeClientTraffic::Up>("up", "up"),

@@ -242,16 +242,27 @@ TEST_P(MergedTermsTest, ARenewalByAnotherCalendarIsNoDecision) {
 // Its program counts the renewals of whoever is new there from zero.
 TEST_P(MergedTermsTest, AnOlderNodeGivesNobodyMorePeriodsThanHeHasLeft) {
   const UnixMs due = Now - Day, next = due + 30 * Day;
+  const auto report = [](const There& ann) {
+    Inbound inbound = Reported("web", 443, {ann});
+    auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+    settings.ChangeClients([](json::object& entry) {
+      entry["resetMax"] = 3;
+      return true;
+    });
+    inbound.Settings.Text = settings.Text();
+    inbound.ClientStats[0].ResetMax = 3;
+    return std::vector{inbound};
+  };
   for (const UnixMs decidedAt : {due - Day, due + Day / 2}) {
-    EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, due, 30, 0, decidedAt}})}), "");
-    ChangeHere("ann", {{"enable", false}, {"resetMax", 3}});
+    EXPECT_EQ(Merge(report({"ann", 0, 0, true, 0, due, 30, 0, decidedAt})), "");
+    ChangeHere("ann", {{"enable", false}});
     ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 3, ended_by = 'expiry'"));
     ASSERT_TRUE(Database().Execute(
         "UPDATE node_client_traffics SET row_id = NULL, reset_count = NULL, is_baseline = FALSE"));
     Clean();
     const There renewed{"ann", 0, 0, true, 0, next, 30, 1, std::max(due, decidedAt)};
     for (int i = 0; i < 2; ++i) {
-      EXPECT_EQ(Merge({Reported("web", 443, {renewed})}), "");
+      EXPECT_EQ(Merge(report(renewed)), "");
       EXPECT_EQ(Column("SELECT expiry_time || ended_by FROM client_traffics"),
                 std::to_string(due) + "expiry");
       EXPECT_TRUE(IsDirty()) << "it must hear that he has ended, until it has no renewals left either";

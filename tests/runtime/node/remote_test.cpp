@@ -250,7 +250,8 @@ TEST_F(RemoteTest, AnInboundIsPushedInTheFormThatTheNodeNeeds) {
       "disableFlow=false&enable=true&excludeFromSub=false&expiryTime=0&listen=&port=443&protocol=vless&"
       "remark=a+b%26c&settings=%7B%22clients%22%3A%5B%5D%7D&shareAddr=&shareAddrStrategy=custom&sniffing=&"
       "streamSettings=%7B%22tlsSettings%22%3A%7B%22certificates%22%3A%5B%7B%22certificate%22%3A%5B%22x%22%5D%"
-      "2C%22key%22%3A%5B%5D%2C%22keyFile%22%3A%22%2Fb%22%7D%5D%7D%7D&subSortIndex=1&tag=web&total=0&"
+      "2C%22key%22%3A%5B%5D%2C%22keyFile%22%3A%22%2Fb%22%7D%5D%7D%7D&subSortIndex=1&tag=web&told=%7B%7D&"
+      "total=0&"
       "trafficReset=never");
 }
 

@@ -1,5 +1,7 @@
 #include "store/clients/told_clients.h"
 
+#include "db/record.h"
+#include "model/traffic/rows.h"
 #include "store/clients_fixture.h"
 
 namespace {
@@ -29,9 +31,10 @@ TEST_P(ToldClientsTest, ANodeIsToldOfThoseWhomItHasYetToReportAndOfTheDeletedOne
   for (const char* email : {"known", "never", "new", "elsewhere", "gone"}) {
     const std::int64_t renewals = email == std::string("never") ? 0 : 2;
     const auto id = db::Insert(Database(), ClientTraffic{.Email = email, .ResetCount = renewals});
-    if (email == std::string("known") || email == std::string("gone"))
-      ASSERT_TRUE(db::Insert(
-          Database(), NodeClientTraffic{.NodeId = node, .Email = email, .ClientId = *id, .RowId = *id}));
+    if (email == std::string("known") || email == std::string("gone")) {
+      const NodeClientTraffic told{.NodeId = node, .Email = email, .ClientId = *id, .RowId = *id};
+      ASSERT_TRUE(db::Insert(Database(), told));
+    }
   }
   EXPECT_EQ(ToJson(store::ClientsToTell(Database(), node, 1).value()).Text,
             R"({"renewals":[{"email":"new","renewals":2}],"deleted":["gone"]})");

@@ -21,14 +21,20 @@ class CalendarsTest : public test::ClientsTest {
                                      .TimeZone = zone,
                                      .LeadsAll = inbounds.empty(),
                                      .Inbounds = std::move(inbounds)};
+    return Take(told);
+  }
+
+  std::string Take(const store::MasterCalendar& told) {
     return Writer()
         .Run([&](store::Write& write) { return store::TakeCalendar(write, *settings_, told); })
         .value();
   }
 
+  store::Calendars Read() { return store::Calendars::Read(Database(), *settings_, Now).value(); }
+
   // Those of the inbounds 1, 2 and 3, and that of the pages.
   std::string Zones() {
-    const auto calendars = store::Calendars::Read(Database(), *settings_, Now).value();
+    const auto calendars = Read();
     std::string zones;
     for (const std::int64_t id : {1, 2, 3}) zones += calendars.Of(calendars.LeaderOf(id)).Zone().Name() + " ";
     return zones + calendars.Main().Zone().Name();
@@ -62,11 +68,8 @@ TEST_P(CalendarsTest, OfSeveralMastersANodeKeepsToOneUntilItComesNoMore) {
 }
 
 TEST_P(CalendarsTest, TheMastersClockCountsForWhatHeLeads) {
-  const store::MasterCalendar told{
-      .MasterGuid = "ann's", .TimeZone = "UTC", .Inbounds = {1}, .ClockAheadSecs = 3600};
-  ASSERT_TRUE(
-      Writer().Run([&](store::Write& write) { return store::TakeCalendar(write, *settings_, told); }));
-  const auto calendars = store::Calendars::Read(Database(), *settings_, Now).value();
+  Take({.MasterGuid = "ann's", .TimeZone = "UTC", .Inbounds = {1}, .ClockAheadSecs = 3600});
+  const auto calendars = Read();
   EXPECT_EQ(calendars.TimeOf(calendars.LeaderOf(1), Now), Now - 3'600'000);
   EXPECT_EQ(calendars.TimeOf(calendars.LeaderOf(2), Now), Now);
 }
