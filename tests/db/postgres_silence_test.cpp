@@ -109,8 +109,7 @@ TEST_F(PostgresSilenceTest, WhileOnlyAStandbyAnswersThatIsToldOnceAndSoIsTheEnd)
   const test::PostgresPooler standby(Dsn + " connect_query='SET default_transaction_read_only = on'");
   const test::TemporaryFolder primary;
   db::Database database(
-      db::Postgres(fmt::format("{} host={},127.0.0.1 port=5432,{} target_session_attrs=read-write", Dsn,
-                               primary.Path(), standby.Port)));
+      db::Postgres(fmt::format("{} host={},127.0.0.1 port=5432,{}", Dsn, primary.Path(), standby.Port)));
   test::NewWarnings();
   const auto isServed = [&] {
     const auto answer = database.Execute("SELECT 1");
