@@ -8,6 +8,7 @@
 #include "db/sqlite_files.h"
 #include "host/upkeep/import.h"
 #include "store/nodes/data_id.h"
+#include "store/panel/lead.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
 
@@ -35,6 +36,8 @@ Result<void> encryptTokens(Environment& environment, const Flags&) {
 constexpr Flag migrateDbFlags[] = {
     {"dump", "FILE", "write the database as SQLite's SQL text into a new file"},
     {"restore", "FILE", "make a new SQLite database of such a text or of a backup (.db), at -dst"},
+    {"trial", nullptr,
+     "with -restore: the copy leads no nodes and runs no bots until its overview is told otherwise"},
     {"copy", nullptr,
      "replace the PostgreSQL database of -dsn with the SQLite database; stop the panel before"},
     {"copyBack", nullptr,
@@ -50,6 +53,7 @@ Result<void> checkMigration(const Flags& flags) {
     return FailAs(UsageError, "exactly one of -dump, -restore, -copy and -copyBack is needed");
   if ((flags.Has("restore") || copyBack) != flags.Has("dst"))
     return FailAs(UsageError, "-dst belongs to -restore and -copyBack, and they need it");
+  if (flags.IsOn("trial") && !flags.Has("restore")) return FailAs(UsageError, "-trial belongs to -restore");
   if (flags.Has("src") && flags.Has("dst")) return FailAs(UsageError, "-src belongs to -dump and -copy");
   if (flags.Has("dsn") && !copy && !copyBack)
     return FailAs(UsageError, "-dsn belongs to -copy and -copyBack");
@@ -105,13 +109,14 @@ Result<void> unpack(const std::string& file, const std::string& path) {
   std::unreachable();
 }
 
-Result<void> restore(const std::string& file, const std::string& destination) {
+Result<void> restore(const std::string& file, const std::string& destination, bool isTrial) {
   return makeDatabase(destination, [&](const std::string& path) -> Result<void> {
     TRY(unpack(file, path));
     TRY(store::PrepareSQLiteForMigration(path));
     // Otherwise the masters of this panel would take what it lacks now as deleted.
     db::Database restored(db::ForeignSqlite(path));
     TRY(store::RenewDataId(restored));
+    TRY(store::SetLead(restored, isTrial ? store::Lead::Rests : store::Lead::Waits));
     return restored.Close();
   });
 }
@@ -172,7 +177,7 @@ Result<void> copyFromPostgres(const Environment& environment, const std::string&
 
 Result<void> migrateDb(Environment& environment, const Flags& flags) {
   TRY(checkMigration(flags));
-  if (flags.Has("restore")) return restore(flags.Text("restore"), flags.Text("dst"));
+  if (flags.Has("restore")) return restore(flags.Text("restore"), flags.Text("dst"), flags.IsOn("trial"));
   TRY(LoadEnvironmentFile(environment));
   if (flags.Has("dump")) return dump(environment, flags);
 

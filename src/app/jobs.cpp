@@ -11,6 +11,7 @@
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
+#include "store/panel/lead.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
 
@@ -164,11 +165,26 @@ Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
+// What has been started for a panel that leads, or has not, follows as soon as that changes.
+Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
+  const auto led = std::make_shared<std::atomic<bool>>(store::Leads(panel.Wings.Storage.Database));
+  return [&panel, &notify, led](const Context& context) {
+    wiring::Wings& wings = panel.Wings;
+    wings.Runtime.Leadership.Look();
+    const bool leads = store::Leads(wings.Storage.Database);
+    if (led->exchange(leads) == leads) return;
+    wings.Core.Xray.MayLack("tunnels that only a panel that leads has", core::Haste::AtOnce);
+    wings.Servers.AmneziaWGSync.ApplyOutbounds(context);
+    notify.ReloadDiscord();
+    notify.ReloadTelegram();
+  };
+}
+
 std::vector<PeriodicJob> asErrands(db::Database& database, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
-    job.Run = [&database, run = std::move(job.Run)](const Context& context) {
+    job.Run = [&database, run = std::move(job.Run), onlyLeads = job.OnlyLeads](const Context& context) {
       const Errand errand(database.UntilReplaced());
-      if (!errand.IsVoid()) run(context);
+      if (!errand.IsVoid() && (!onlyLeads || store::Leads(database))) run(context);
     };
   }
   return jobs;
@@ -205,14 +221,17 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 1s",
        .Run = [&wings](const Context&) { wings.Traffic.IpLimit.Run(); }},
       {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
-      {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub)},
+      {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub), .OnlyLeads = true},
+      {.Name = "who leads the nodes", .Schedule = "@every 1s", .Run = whoLeads(panel, notify)},
       {.Name = "outbound subscriptions",
        .Schedule = "@every 5m",
-       .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
+       .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub),
+       .OnlyLeads = true},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
       {.Name = "external subscriptions",
        .Schedule = "@every 10s",
        .Run = [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); },
+       .OnlyLeads = true,
        .FirstRun = Job::AtOnceToo},
       {.Name = "remote routing",
        .Schedule = "@every 5m",
@@ -235,11 +254,13 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Run = [&wings](const Context&) { host::PruneXrayLogs(wings.Storage.Environment); }},
       {.Name = "WARP address",
        .Schedule = "@hourly",
-       .Run = [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); }},
+       .Run = [&wings](const Context& context) { wings.Outbounds.WarpRotation.Run(context); },
+       .OnlyLeads = true},
       {.Name = "LDAP sync",
        .Schedule = "@every 1m",
        .Setting = "ldapSyncCron",
-       .Run = [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); }},
+       .Run = [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); },
+       .OnlyLeads = true},
       {.Name = "Telegram notify",
        .Schedule = "@daily",
        .Setting = "tgRunTime",
@@ -251,7 +272,8 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "Discord notify",
        .Schedule = "@daily",
        .Setting = "discordRunTime",
-       .Run = discordReport(notify)},
+       .Run = discordReport(notify),
+       .OnlyLeads = true},
       {.Name = "alerts that have not arrived",
        .Schedule = "@every 10s",
        .Run = [&panel](const Context&) { panel.KeepAlerts(); }},

@@ -9,6 +9,7 @@
 #include "core/program/executable.h"
 #include "db/sqlite_files.h"
 #include "store/inbounds/rows.h"
+#include "store/panel/lead.h"
 
 namespace host {
 namespace {
@@ -144,6 +145,7 @@ void Monitor::addPanel(Status& status) {
   status.DiskFull = lack != db::DiskReserve::Lack::Nothing;
   status.DiskLacksFiles = lack == db::DiskReserve::Lack::Files;
   status.ClockJumped = hooks_.HasClockJumped();
+  status.Lead = store::NameOf(store::GetLead(sources_.Database));
   const std::set<std::string> beyondIPs = hooks_.GetBeyondIPs();
   status.BeyondIPs.assign(beyondIPs.begin(), beyondIPs.end());
   status.PanelVersion = GetPanelVersion();

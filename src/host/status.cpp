@@ -80,6 +80,7 @@ std::span<const Field> Status::Fields() {
       Key<&Status::DiskFull>("diskFull").OmitEmpty(),
       Key<&Status::DiskLacksFiles>("diskLacksFiles").OmitEmpty(),
       Key<&Status::ClockJumped>("clockJumped").OmitEmpty(),
+      Key<&Status::Lead>("lead").OmitEmpty(),
       Nested<&Status::DiskIO>("diskIO").Means("in bytes per second"),
       Nested<&Status::DiskTraffic>("diskTraffic").Means("in bytes since the machine has started"),
       Nested<&Status::Xray>("xray"),

@@ -2,6 +2,7 @@
 // It works in the background, on top of all other services.
 #pragma once
 
+#include "nodes/master_calls.h"
 #include "nodes/setup.h"
 #include "nodes/sync/job.h"
 #include "web/changing_answers.h"
@@ -28,7 +29,10 @@ struct Nodes {
   nodes::ToldCalendars ToldCalendars;
   nodes::NodeSync Sync;
   nodes::NodeTrafficSyncJob TrafficSyncJob;
-  web::ChangingAnswers Reports;  // that this panel gives as a node
+
+  // Of this panel as a node.
+  web::ChangingAnswers Reports;
+  nodes::MasterCalls MasterCalls;
 };
 
 }  // namespace wiring

@@ -3,6 +3,7 @@
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "notify/telegram/reports/reports.h"
+#include "store/panel/lead.h"
 #include "wiring/outside.h"
 
 namespace wiring {
@@ -62,6 +63,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
                                         .Panel = TelegramSources,
                                         .Memory = telegramMemory,
                                         .Transport = telegramTransport(wings)}),
+      database_(wings.Storage.Database),
       settings_(wings.Storage.Settings),
       outbox_(outbox),
       selection_(settings_, wings.Storage.Now),
@@ -86,6 +88,7 @@ void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
 }
 
 void Notify::post(const Event& event) {
+  if (!store::Leads(database_)) return;
   for (const Channel channel : notify::Channels)
     if (const auto alert = selection_.Choose(channel, event))
       for (const std::string& address : selection_.Recipients(channel))
@@ -109,7 +112,8 @@ Result<void> Notify::send(const Context& context, const notify::Addressee& to,
 void Notify::ReloadDiscord() {
   const LockGuard lock(reloading_);
   if (life_.Ended()) return;
-  if (settings_.Get<&AllSetting::DiscordBotEnable>().value_or(false)) gateway_.Start();
+  if (settings_.Get<&AllSetting::DiscordBotEnable>().value_or(false) && store::Leads(database_))
+    gateway_.Start();
   else gateway_.Stop();
 }
 

@@ -23,7 +23,7 @@ struct Notify {
   // Has all channels told of the events from now on, and of what has not arrived yet.
   static void Subscribe(const std::shared_ptr<Notify>& self, EventBus& events);
 
-  // Start or stop a bot, as the settings say now.
+  // Start or stop a bot, as the settings say now. None runs while the panel doesn't lead.
   void ReloadTelegram() { Telegram.Reload(); }
   void ReloadDiscord();
 
@@ -47,6 +47,7 @@ struct Notify {
   void post(const Event& event);
   Result<void> send(const Context& context, const notify::Addressee& to, const notify::Alert& alert) const;
 
+  db::Database& database_;
   const store::Settings& settings_;
   const Context life_;
   Mutex reloading_;  // whoever starts or stops the Discord bot

@@ -14,11 +14,13 @@ Result<void> apply(const Servers& servers, std::string_view protocol, std::int64
 
 Runtime::Runtime(Storage& storage, Servers& servers, Core& core, Outside& outside)
     : NodeMtls(storage.Settings, storage.Writer),
+      Leadership(storage.Database, storage.Writer, storage.Now),
       NodeTransport(
           {.Http = outside.Http,
            .Codec = storage.Codec,
            .ClientCertificate = [this] { return NodeMtls.EnsureMasterClientCert(); },
-           .ProxyUrl = [&outside](std::int64_t id) { return outside.Egress.NodeEgressProxyURL(id); }}),
+           .ProxyUrl = [&outside](std::int64_t id) { return outside.Egress.NodeEgressProxyURL(id); },
+           .Leadership = &Leadership}),
       Router(storage.Database,
              std::make_shared<runtime::Local>(core.Xray, std::bind_front(apply, std::cref(servers))),
              &NodeTransport),

@@ -12,6 +12,7 @@ struct Runtime {
   Runtime(Storage& storage, Servers& servers, Core& core, Outside& outside);
 
   store::NodeMtls NodeMtls;
+  runtime::Leadership Leadership;
   const runtime::NodeTransport NodeTransport;
   runtime::PanelRouter Router;
   runtime::NodeResets NodeResets;

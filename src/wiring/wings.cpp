@@ -75,6 +75,7 @@ void Wings::forgetRows() {
   Runtime.Router.InvalidateNodes();
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Nodes.Copies.Forget();
+  Runtime.Leadership.Forget();
   Nodes.ToldCalendars.Forget();
   Subscriptions.Inbounds.PurgeAll();
   Subscriptions.Fetches.Forget();

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/jobs.h"
 #include "app/nodes_fixture.h"
 #include "base/encoding/encoding.h"
 #include "base/files/files.h"
@@ -11,6 +12,8 @@
 #include "db/sqlite_files.h"
 #include "store/nodes/data_id.h"
 #include "support/ports.h"
+#include "web/hub.h"
+#include "wiring/notify.h"
 
 namespace {
 
@@ -188,13 +191,22 @@ class MovingTest : public test::NodePanelsTest {
         << "who was deleted since the backup is deleted again soon";
   }
 
-  static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization) {
+  static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization,
+                               const std::string& query = "") {
     const test::Answer answer =
-        test::Ask(panel.Port, "POST /panel/api/server/importDB",
+        test::Ask(panel.Port, "POST /panel/api/server/importDB" + query,
                   panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
                   "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
     ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
     panel.Authorization = std::move(authorization);
+  }
+
+  static std::string leadOf(const RunningPanel& panel) {
+    return panel.Panel->Wings.Host.Monitor.RefreshStatus().Lead;
+  }
+
+  std::string backUp() const {
+    return test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
   }
 
   // The panel keeps its ports, as all are on one machine.
@@ -246,10 +258,18 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   const std::string backup = liveADay();
   RunningPanel& spare = StartPanel(On(GetParam()));
   restoreOnThePage(spare, backup, master_->Authorization);
+  while (leadOf(spare) == "waits") {
+    settle(*master_, 1);
+    settle(spare, 1);
+  }
+  EXPECT_EQ(leadOf(spare), "contested");
+  expectPaid(*master_);
+  call(spare, "/server/takeOver", {});
   for (int i = 0; i < 4; ++i) {
     settle(spare, 1);
     settle(*master_, 1);
   }
+  EXPECT_EQ(leadOf(*master_), "replaced");
   expectPaid(spare);
   expectPaid(*master_);
 
@@ -258,6 +278,7 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   for (const std::int64_t first : ids_) {  // the other node is reached later
     RunningPanel& last = StartPanel(On(GetParam()));
     restoreOnThePage(last, backup, master_->Authorization);
+    call(last, "/server/takeOver", {});  // rather than to wait for half a minute
     settle(last, std::vector{first});
     settle(last);
     expectPaid(last);
@@ -273,8 +294,10 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
     settle(spare, 1);
     settle(*master_, 1);
   }
+  EXPECT_EQ(leadOf(spare), "contested");
   expectPaid(*master_);
   endMainServer();
+  call(spare, "/server/takeOver", {});
   settle(spare, 12);
   expectPaid(spare);
 }
@@ -320,6 +343,7 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
 
     RunningPanel& spare = StartPanel(On(GetParam()));
     restoreOnThePage(spare, backup, master_->Authorization);
+    call(spare, "/server/takeOver", {});
     master_ = &spare;
     for (const std::size_t place : order) settle(spare, {ids_[place]}, 3);
     if (order.empty()) reportTogether(spare, wire);
@@ -329,6 +353,55 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
     std::erase_if(wanted, [](const std::string& client) { return client.starts_with("new"); });
     EXPECT_THAT(paidAt(third), ElementsAreArray(wanted)) << round;
   }
+}
+
+TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
+  const test::SmallServer outside([](test::Peer& peer) {
+    while (peer.ReadRequest()) peer.Write(test::HttpAnswer("{}"));
+  });
+  const std::string port = std::to_string(outside.Port());
+  const auto switchAll = [&](const std::string& isOn) {
+    EXPECT_TRUE(master().Storage.Settings.SetAll({{"tgBotEnable", isOn},
+                                                  {"tgBotToken", "1:token"},
+                                                  {"tgBotChatId", "1"},
+                                                  {"discordBotEnable", isOn},
+                                                  {"discordBotToken", "token"},
+                                                  {"ldapEnable", isOn},
+                                                  {"ldapHost", "127.0.0.1"},
+                                                  {"ldapPort", port}}));
+  };
+  addClient("ann", {local_, far_[0]});
+  settle(*master_);
+  switchAll("true");
+  const std::string backup = backUp();
+  switchAll("false");
+
+  auto variables = On(GetParam());
+  for (const char* name : {"TOLVI_TELEGRAM_API", "TOLVI_DISCORD_API"})
+    variables[name] = "http://127.0.0.1:" + port;
+  variables["TOLVI_DISCORD_GATEWAY"] = "ws://127.0.0.1:" + port + "/";
+  RunningPanel& spare = StartPanel(variables);
+  restoreOnThePage(spare, backup, master_->Authorization, "?trial=true");
+  EXPECT_EQ(leadOf(spare), "rests");
+  call(spare, "/clients/bulkDisable", {{"emails", {"ann"}}});
+  app::Panel& panel = *spare.Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
+                        panel.DiscordReport);
+  notify.ReloadTelegram();
+  notify.ReloadDiscord();
+  for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
+  settle(spare);
+  settle(*master_);
+  const auto isServed = [&] { return column(*node_, "SELECT email FROM clients WHERE enable"); };
+  EXPECT_THAT(isServed(), ElementsAreArray({"ann"}));
+  EXPECT_EQ(outside.Connections(), 0);
+  EXPECT_EQ(leadOf(spare), "rests");
+
+  call(spare, "/server/takeOver", {});
+  settle(spare);
+  EXPECT_THAT(isServed(), testing::IsEmpty());
+  while (!outside.Connections()) std::this_thread::sleep_for(10ms);
 }
 
 TEST_ON_BOTH_ENGINES(MovingTest);

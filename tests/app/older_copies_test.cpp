@@ -231,7 +231,7 @@ TEST_P(OlderCopiesTest, TwoMastersOfOneNodeKeepTheLatestTerms) {
   }
 }
 
-TEST_P(OlderCopiesTest, ACopyOfAMasterAndTheOriginalBothStopAndSaySo) {
+TEST_P(OlderCopiesTest, ACopyOfAMasterStepsBackAndTheOriginalGoesOnAfterAWhile) {
   addClient(*master_, far_, "ann");
   syncOften(*master_, id_);
   RunningPanel& copy = StartPanel();
@@ -244,10 +244,10 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterAndTheOriginalBothStopAndSaySo) {
     syncOften(*master_, id_, 1);
   }
   EXPECT_THAT(silenceOf(*master_, id_), HasSubstr("identity"));
-  EXPECT_THAT(silenceOf(copy, id_), HasSubstr("identity"));
-  for (const RunningPanel* panel : std::array<const RunningPanel*, 2>{&copy, master_})
-    EXPECT_THAT(ToJson(panel->Panel->Wings.Host.Monitor.RefreshStatus().Troubles).Text,
-                HasSubstr(R"("part":"copy","reason":"far)"));
+  EXPECT_THAT(ToJson(master().Host.Monitor.RefreshStatus().Troubles).Text,
+              HasSubstr(R"("part":"copy","reason":"far)"));
+  EXPECT_EQ(copy.Panel->Wings.Host.Monitor.RefreshStatus().Lead, "contested");
+  EXPECT_EQ(master().Host.Monitor.RefreshStatus().Lead, "");
   const json::object eve{{"client", {{"email", "eve"}, {"enable", true}}}, {"inboundIds", {far_}}};
   EXPECT_EQ(master_->Post("/clients/add", eve).at("nodePending"), true) << "she can't connect there yet";
   addClient(copy, far_, "bob");
@@ -255,7 +255,6 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterAndTheOriginalBothStopAndSaySo) {
   syncOften(*master_, id_, 1);
   EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
 
-  copy.Panel.reset();
   syncOften(*master_, id_, 12);
   EXPECT_EQ(silenceOf(*master_, id_), "");
   EXPECT_EQ(master().Nodes.Copies.Trouble(), "");

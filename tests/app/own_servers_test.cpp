@@ -128,7 +128,7 @@ TEST_P(OwnServersTest, AnImportAndThePanelsEndStopThem) {
   const std::vector<Served> before = serveAll();
   const host::Upload upload = wings().Upkeep.Import.NewUpload().value();
   std::filesystem::copy_file(backup.Path, upload.Path, std::filesystem::copy_options::overwrite_existing);
-  ASSERT_TRUE(wings().Upkeep.Import.ImportDB(upload, host::HostSettings::Keep));
+  ASSERT_TRUE(wings().Upkeep.Import.ImportDB(upload, host::HostSettings::Keep, host::Purpose::TakeOver));
   for (const Served& served : before) EXPECT_FALSE(served.IsServed()) << served.Protocol;
 
   const std::vector<Served> after = serveAll();

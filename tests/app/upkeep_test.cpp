@@ -583,7 +583,7 @@ TEST_P(UpkeepTest, ABadUploadChangesNothingAndTheCoreServesOn) {
     const host::Upload huge = importing.NewUpload().value();
     ASSERT_TRUE(WriteFile(huge.Path, "PRAGMA"));
     std::filesystem::resize_file(huge.Path, std::size_t{100} << 30);
-    EXPECT_THAT(importing.ImportDB(huge, host::HostSettings::Keep).error().Text,
+    EXPECT_THAT(importing.ImportDB(huge, host::HostSettings::Keep, host::Purpose::TakeOver).error().Text,
                 HasSubstr("the dump exceeds"));
   }
   EXPECT_THAT(refusalOf(target.Post("/server/importDB", {})), HasSubstr("while reading the database"));

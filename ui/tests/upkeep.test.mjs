@@ -100,7 +100,7 @@ test('a backup is restored into another panel, after a wrong file was refused', 
 
   const target = await startPanel({ basePath: '/other/' })
   const page = await visit('panel/settings/backup', { panel: target })
-  const { press, dialog, field, row } = operate(page)
+  const { press, dialog, field, row, agree } = operate(page)
   async function restore(file) {
     await field('From a file').setInputFiles(file)
     await press('Restore')
@@ -110,6 +110,7 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   await press('Restore')
   await restore({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('milk') })
   await dialog.getByText(/^Invalid file: expected a SQLite database/).waitFor()
+  await dialog.getByText('A copy for trying').click()
   await Promise.all([page.waitForEvent('load'), restore(await backup.path())])
   await page.getByLabel('User name', { exact: true }).fill(username) // logins end with the data that they were made with
   await page.getByLabel('Password').fill(password)
@@ -117,6 +118,12 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   await page.getByRole('link', { name: 'Clients' }).click()
   await row('anna').waitFor()
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
+
+  const notice = page.getByText('This panel is a copy for trying')
+  await notice.waitFor()
+  await press('Take over')
+  await agree('Let this panel lead the nodes', 'Take over')
+  await notice.waitFor({ state: 'detached' })
 })
 
 test('on a slow line a backup shows how much has gone, and can be kept back', async () => {

@@ -5,6 +5,7 @@
 #include "api/frame/route.h"
 #include "changes/sender.h"
 #include "model/panel/users.h"
+#include "nodes/master_calls.h"
 
 namespace api {
 
@@ -17,6 +18,9 @@ web::Response DatabaseIsAway(std::string_view reason);
 
 // Returns whether the caller is a master that manages this panel as its node.
 Result<changes::Sender> SenderOf(const Services& panel, web::Request& request);
+
+// Returns how the node's memory of its masters knows the caller.
+nodes::MasterCalls::Caller MasterIn(const web::Request& request);
 
 struct NamedScope {
   std::string_view Name;  // as tokens have it, "node-sync"

@@ -1,9 +1,12 @@
 // The current status of the machine and the core, and the history of their metrics.
 #include "api/frame/answer.h"
+#include "api/frame/callers.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
 #include "model/meanings.h"
+#include "runtime/node/headers.h"
 #include "wiring/host.h"
+#include "wiring/nodes.h"
 #include "wiring/runtime.h"
 
 namespace api {
@@ -20,6 +23,7 @@ Answer status(const Services& panel, web::Request& request) {
   }
   web::Response response = Envelope(true, "", ToJson(panel.Host.Monitor.CurrentStatus()));
   response.Headers.push_back({NodeTransport::SenderHeader, panel.Runtime.NodeTransport.Process()});
+  response.Headers.push_back({runtime::OthersHeader, panel.Nodes.MasterCalls.OthersOf(MasterIn(request))});
   return response;
 }
 

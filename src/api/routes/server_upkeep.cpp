@@ -1,6 +1,7 @@
 // Releases of the core, geofiles, and the backup and import of the database.
 #include "api/routes/tables.h"
 #include "web/multipart.h"
+#include "wiring/runtime.h"
 #include "wiring/upkeep.h"
 
 namespace api {
@@ -45,11 +46,9 @@ Answer getMigration(const Services& panel, web::Request&) {
   return download(TRY(panel.Upkeep.Backups.GetMigration()), std::move(place));
 }
 
-host::HostSettings hostSettingsOf(const Form& form, const web::Request& request) {
-  constexpr std::string_view name = "keepHostSettings";
+std::string valueOf(const Form& form, const web::Request& request, std::string_view name) {
   const auto field = std::ranges::find(form, name, &Form::value_type::first);
-  const std::string keep = field == form.end() ? request.Query(name) : field->second;
-  return keep == "false" ? host::HostSettings::Replace : host::HostSettings::Keep;
+  return field == form.end() ? request.Query(name) : field->second;
 }
 
 // A browser shows no answer until it has sent its whole body.
@@ -66,7 +65,11 @@ Answer importDB(const Services& panel, web::Request& request) {
   if (!form && form.error().Text.contains(upload->Path))
     return refuseUpload(request, Wrap(form.error(), "Error saving uploaded file").value());
   if (!form) return refuseUpload(request, form.error());
-  const auto imported = panel.Upkeep.Import.ImportDB(*upload, hostSettingsOf(*form, request));
+  const auto imported = panel.Upkeep.Import.ImportDB(
+      *upload,
+      valueOf(*form, request, "keepHostSettings") == "false" ? host::HostSettings::Replace
+                                                             : host::HostSettings::Keep,
+      valueOf(*form, request, "trial") == "true" ? host::Purpose::Trial : host::Purpose::TakeOver);
   if (!imported && !imported.error().Is(host::ImportStands)) return imported.error();
   panel.RestartPanel(restartDelay);
   if (imported) return json::value(Translate(panel, request, "pages.index.importDatabaseSuccess"));
@@ -74,6 +77,8 @@ Answer importDB(const Services& panel, web::Request& request) {
   failure.Beside = {R"({"imported":true})"};
   return failure;
 }
+
+Answer takeOver(const Services& panel, web::Request&) { return panel.Runtime.Leadership.TakeOver(); }
 
 constexpr Route serverUpkeepRoutes[] = {
     {.Method = "GET",
@@ -117,10 +122,17 @@ constexpr Route serverUpkeepRoutes[] = {
      .Pattern = "/server/importDB",
      .Handler = importDB,
      .Failed = "pages.index.importDatabaseError",
-     .Summary = "Replace the database with a backup, then restart the core and the panel",
+     .Summary =
+         "Replace the database with a backup, then restart the core and the panel. With trial=true, the copy "
+         "leads no nodes and runs no bots until takeOver is called",
      .Reply = {.Example = R"("The database has been successfully imported.")"},
-     .Query = "keepHostSettings",
+     .Query = "keepHostSettings trial",
      .File = "db"},
+    {.Method = "POST",
+     .Pattern = "/server/takeOver",
+     .Handler = takeOver,
+     .Summary =
+         "Have this panel lead its nodes, in place of another one that runs on a copy of its database"},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "core/queries.h"
 #include "model/clients/emails_of.h"
+#include "store/panel/lead.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -29,7 +30,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   auto traffic = sources_.Xray.GetXrayTraffic();
   if (!traffic) return std::nullopt;
   sources_.Charge.SettleTraffic();
-  ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
+  if (store::Leads(sources_.Database)) ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
   std::erase_if(news.Moved, std::not_fn(HasMoved));

@@ -17,6 +17,7 @@ struct TrafficNews {
 class XrayTrafficJob {
  public:
   struct Sources {
+    db::Database& Database;
     store::Writer& Writer;
     const store::Settings& Settings;
     core::XrayService& Xray;

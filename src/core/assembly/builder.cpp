@@ -6,6 +6,7 @@
 #include "core/assembly/sections.h"
 #include "core/assembly/steps.h"
 #include "store/inbounds/tags.h"
+#include "store/panel/lead.h"
 
 namespace core {
 
@@ -34,6 +35,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
   ConvertOutbounds(draft.Outbounds);
   TagAllOutbounds(draft.Outbounds);
+  if (!store::Leads(sources_.Database)) LeaveOutTunnels(draft);
   DropXDriveOutboundsRefusedByCore(draft, sources_.CoreLoader);
 
   AddInbounds(draft, data);

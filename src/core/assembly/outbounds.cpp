@@ -57,6 +57,16 @@ void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds) {
   std::ranges::move(outbounds, std::back_inserter(draft.Rest.LeftOutOutbounds));
 }
 
+void LeaveOutTunnels(Draft& draft) {
+  RefusedOutbounds tunnels;
+  if (const json::array* list = draft.Outbounds.if_array())
+    for (const json::value& outbound : *list)
+      if (EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
+        tunnels.push_back(
+            {std::string(FindText(outbound, "tag")), "the panel whose copy this is may use it"});
+  LeaveOutOutbounds(draft, std::move(tunnels));
+}
+
 void ConvertOutbounds(json::value& outbounds) {
   if (json::array* list = outbounds.if_array())
     for (json::value& outbound : *list) outbound = OutboundForCore(std::move(outbound));

@@ -12,6 +12,9 @@ namespace core {
 // replaced by one that blocks, as otherwise the next would take what no rule takes.
 void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds);
 
+// Leaves out what another server with the same keys would lose its connection to.
+void LeaveOutTunnels(Draft& draft);
+
 // Applies OutboundForCore to each outbound.
 void ConvertOutbounds(json::value& outbounds);
 

@@ -8,6 +8,7 @@
 #include "base/threads/errand.h"
 #include "db/sqlite_files.h"
 #include "store/panel/host_bound.h"
+#include "store/panel/lead.h"
 #include "store/panel/rekey.h"
 #include "store/schema/copies.h"
 #include "store/schema/init.h"
@@ -54,12 +55,23 @@ void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
         Join(*names, ", "));
 }
 
+// A panel that restores its own backup goes on leading.
+Result<void> beginLead(db::Handle& imported, Purpose purpose, const store::Line& led) {
+  const store::Line line = TRY(store::GetLine(imported));
+  const bool isOwn = !led.Id.empty() && led.Id == line.Id;
+  if (isOwn) TRY(store::SetTerm(imported, std::max(led.Term, line.Term)));
+  if (purpose == Purpose::Trial) return store::SetLead(imported, store::Lead::Rests);
+  return store::SetLead(imported, isOwn ? store::Lead::Leads : store::Lead::Waits);
+}
+
 }  // namespace
 
 // What is carried over from the old database.
 struct Import::Kept {
   std::optional<store::HostBoundSettings> Settings;
   std::vector<User> Users;
+  host::Purpose Purpose = host::Purpose::TakeOver;
+  store::Line Led;  // of which this panel is the one that leads
 };
 
 Result<Upload> Import::NewUpload() const {
@@ -74,7 +86,7 @@ Result<Upload> Import::NewUpload() const {
   return Upload{.Folder = std::move(folder), .Path = std::move(path), .Room = room};
 }
 
-Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
+Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings, Purpose purpose) {
   const ImportKind kind = TRY(SniffUploadKind(upload.Path));
   const LockGuard turn(sources_.Core.Turn);
   TRY(Errand::Check());  // another import may have replaced the caller's user
@@ -83,14 +95,14 @@ Result<void> Import::ImportDB(const Upload& upload, HostSettings hostSettings) {
       return Fail(
           "Invalid file: expected a PostgreSQL custom-format dump (.dump) from this panel's Back Up, a "
           "SQLite database (.db), or a SQLite migration dump");
-    return importIntoPostgres(upload, kind, capture(hostSettings));
+    return importIntoPostgres(upload, kind, capture(hostSettings, purpose));
   }
   if (kind == ImportKind::Unrecognized)
     return Fail(
         "Invalid file: expected a SQLite database (.db) from Back Up or a SQLite migration dump (.dump)");
   if (kind == ImportKind::PgDump)
     return Fail("This file is a PostgreSQL backup; it can only be restored on a panel running PostgreSQL");
-  return importSQLite(upload, kind, capture(hostSettings));
+  return importSQLite(upload, kind, capture(hostSettings, purpose));
 }
 
 void Import::RemoveLeftovers() const {
@@ -161,8 +173,10 @@ Result<void> Import::importIntoPostgres(const Upload& upload, ImportKind kind, c
 // Both engines ----------------------------------------------------------------------------------------------
 
 // A database that can't be read any more must not stand in the way of its replacement.
-Import::Kept Import::capture(HostSettings hostSettings) const {
-  Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>())};
+Import::Kept Import::capture(HostSettings hostSettings, Purpose purpose) const {
+  Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>()),
+            .Purpose = purpose};
+  if (store::Leads(sources_.Database)) kept.Led = store::GetLine(sources_.Database).value_or(store::Line());
   if (hostSettings == HostSettings::Replace) return kept;
   auto settings = store::CaptureHostBoundSettings(sources_.Database);
   if (!logger::WarnIfFailed(
@@ -191,6 +205,7 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
   TRY(store::InitDB(imported));
   TRY(imported.Transaction([&](db::Handle& transaction) -> Result<void> {
     if (kept.Settings) TRY(store::RestoreHostBoundSettings(transaction, *kept.Settings));
+    TRY(beginLead(transaction, kept.Purpose, kept.Led));
     return store::RestoreUsersIfNone(transaction, kept.Users);
   }));
   hooks_.Migrate(imported);

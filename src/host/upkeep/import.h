@@ -2,7 +2,7 @@
 //
 //   const Upload upload = TRY(import.NewUpload());
 //   TRY(receive(upload.Path, upload.Room));
-//   TRY(import.ImportDB(upload, HostSettings::Keep));
+//   TRY(import.ImportDB(upload, HostSettings::Keep, Purpose::TakeOver));
 //
 // The upload is checked and prepared first, and then takes the database's place in one step: a failure or a
 // kill leaves the old database or the new one. See db::Database::Replace for those who use it meanwhile. The
@@ -40,6 +40,9 @@ struct Upload {
 // What becomes of the settings that belong to this machine; see store/panel/host_bound.h.
 enum class HostSettings { Keep, Replace };
 
+// What a backup is restored for. A copy for trying leads no nodes and runs no bots; see store/panel/lead.h.
+enum class Purpose { TakeOver, Trial };
+
 // The database was replaced, and a later step has failed.
 inline constexpr ErrorKind ImportStands;
 
@@ -65,7 +68,7 @@ class Import {
   // Takes a SQLite file or SQL text, and on PostgreSQL also an archive of pg_dump. Restarts the core if there
   // is one; fails with ImportStands if it doesn't start. After that, as after a success, the caller restarts
   // the web server, whose settings may have changed.
-  Result<void> ImportDB(const Upload& upload, HostSettings hostSettings);
+  Result<void> ImportDB(const Upload& upload, HostSettings hostSettings, Purpose purpose);
 
   // Removes the files of a panel that was killed. Call it before the first import.
   void RemoveLeftovers() const;
@@ -77,7 +80,7 @@ class Import {
   Result<void> swapFiles(const std::string& staged, const std::string& fallback);
   Result<void> importIntoPostgres(const Upload& upload, ImportKind kind, const Kept& kept);
 
-  Kept capture(HostSettings hostSettings) const;
+  Kept capture(HostSettings hostSettings, Purpose purpose) const;
   Result<void> stageArchive(const Upload& upload, const std::string& staged) const;
   Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
                      const Kept& kept) const;

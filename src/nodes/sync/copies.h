@@ -23,6 +23,7 @@ class Copies {
     store::Writer& Writer;
     store::Settings& Settings;
     runtime::PanelRouter& Router;
+    runtime::Leadership& Leadership;
   };
   Copies(Sources sources, Clock clock) : sources_(sources), clock_(std::move(clock)), startedAt_(clock_()) {}
 

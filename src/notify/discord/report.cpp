@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "core/program/executable.h"
 #include "notify/figures.h"
+#include "store/panel/lead.h"
 #include "store/traffic/rows.h"
 #include "store/views/overview.h"
 
@@ -135,6 +136,7 @@ void SendScheduledReport(const Context& context, const DiscordSources& panel) {
 
 void FinishScheduledReport(const Context& context, const DiscordSources& panel) {
   if (!panel.Settings.Get<&AllSetting::DiscordBotEnable>().value_or(false)) return;
+  if (!store::Leads(panel.Database)) return;
   const auto zone = panel.Settings.GetTimeLocation();
   const auto schedule = panel.Settings.Get<&AllSetting::DiscordRunTime>();
   const bool hasMissed = zone && schedule && panel.Notes.HasMissed(*schedule, *zone, panel.Now());

@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/telegram/chat/trial.h"
+#include "store/panel/lead.h"
 #include "store/traffic/calendars.h"
 
 namespace notify::telegram {
@@ -85,14 +86,15 @@ void BotLife::apply() {
   // After a restart of the server there is no old one, though it may be the same bot.
   const bool isSame =
       old ? old->Settings().Token == wanted.Token : botOf(wanted.Token) == sources_.Memory.Owner;
-  const bool isOther = !isSame || !stored->TgBotEnable;
+  const bool isOn = stored->TgBotEnable && store::Leads(panel.Database);
+  const bool isOther = !isSame || !isOn;
   if (old && !isOther && old->Settings() == wanted) return;
   // Otherwise it goes on as the bot was when it began.
   if (isOther) sources_.Memory.Broadcast.CancelAny();
 
   replace(nullptr);
   fail("");
-  if (!stored->TgBotEnable) return;
+  if (!isOn) return;
   if (wanted.Token.empty()) return fail("it has no token");
   forgetOthers(sources_.Memory, wanted.Token);
   auto started = Bot::Start(life_, wanted, sources_);

@@ -9,7 +9,14 @@ namespace runtime {
 // In a request for the inbounds: the master's GUID.
 inline constexpr const char* MasterHeader = "X-kor-Master";
 
-// In the answer to that: the latest mark that this master has left, see store/nodes/sync_marks.h, or NoMark.
+// In each request: the line of the master, the term since which it leads, and a proof of that. In the answer
+// to a request for the status: what other panels of that line have claimed and done. See
+// runtime/node/leadership.h.
+inline constexpr const char* ClaimHeader = "X-kor-Claim";
+inline constexpr const char* OthersHeader = "X-kor-Others";
+
+// In the answer to MasterHeader: the latest mark that this master has left, see store/nodes/sync_marks.h, or
+// NoMark.
 inline constexpr const char* MarkHeader = "X-kor-Mark";
 inline constexpr const char* NoMark = "none";
 

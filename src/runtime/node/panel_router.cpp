@@ -7,6 +7,7 @@
 #include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
+#include "store/panel/lead.h"
 
 namespace runtime {
 
@@ -23,6 +24,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
 
 // The row is read under the mutex, so that no record from before an invalidation is kept after it.
 Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
+  if (!store::Leads(database_)) return Fail("this panel runs on a copy, and leaves the nodes to another");
   const auto nodes = nodes_.Lock();
   TRY(Errand::Check());  // the id may be another node's now
   if (const auto known = nodes->find(nodeId); known != nodes->end()) return known->second;

@@ -23,7 +23,7 @@ class PanelRouter final : public Router {
   void ApplyLocalServer(std::int64_t inboundId) override;
 
   // Returns the same object as RuntimeFor, but also for a disabled node. Fails with db::NotFound if there is
-  // no such node.
+  // no such node, and for any if this panel doesn't lead (store/panel/lead.h).
   Result<std::shared_ptr<Remote>> RemoteFor(std::int64_t nodeId);
 
   // Returns the nodes whose Remote is away. Their heartbeat may not have noticed yet.

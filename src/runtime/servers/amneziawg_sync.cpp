@@ -1,6 +1,7 @@
 #include "runtime/servers/amneziawg_sync.h"
 
 #include "core/assembly/amneziawg_outbounds.h"
+#include "store/panel/lead.h"
 
 namespace runtime {
 namespace {
@@ -27,8 +28,9 @@ void AmneziaWGSync::ApplyOutbounds(const Context& context) {
 }
 
 Result<void> AmneziaWGSync::applyOutbounds(const Context& context) {
-  const std::vector<OutboundInstance> outbounds =
-      TRY(outboundsOf(TRY(sources_.Settings.GetXrayConfigTemplate())));
+  std::vector<OutboundInstance> outbounds;
+  if (store::Leads(sources_.Database))
+    outbounds = TRY(outboundsOf(TRY(sources_.Settings.GetXrayConfigTemplate())));
   const std::int64_t port = sources_.Outbounds.EgressPort();
   sources_.Outbounds.Reconcile(context, outbounds);
   if (sources_.Outbounds.EgressPort() != port) hooks_.EgressMoved();

@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/panel/subscription_formats.h"
+#include "store/panel/lead.h"
 #include "store/panel/setting_keys.h"
 
 namespace store {
@@ -55,6 +56,7 @@ Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
+  TRY(KeepLine(imported));
   for (const std::string& key : keysOfMachine) TRY(restore(imported, key, settings));
   if (hasSubscriptionAddress(settings))
     for (const std::string& key : keysOfSubscriptionAddress()) TRY(restore(imported, key, settings));

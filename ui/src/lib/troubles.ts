@@ -27,6 +27,8 @@ interface Notice {
   /** Only something that doesn't work has one; the rest are warnings. */
   reason?: string
   page?: string
+  /** The operator may have this panel take over, or say that all is right. */
+  answer?: TextKey
   cutsOff: boolean
 }
 
@@ -38,6 +40,13 @@ export function noticesOf(status?: Status) {
     page: reason.startsWith('inbound "') ? 'inbounds' : pages[part],
     cutsOff: cutting.includes(part),
   }))
+  const lead = status?.lead
+  if (lead)
+    notices.push({
+      text: `lead.${lead}`,
+      answer: lead === 'older' ? 'lead.isRight' : 'lead.takeOver',
+      cutsOff: false,
+    })
   if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full', cutsOff: false })
   if (status?.clockJumped) notices.push({ text: 'clock.jumped', cutsOff: false })
   return notices

@@ -1,0 +1,46 @@
+// Whether this panel leads: manages its nodes, and speaks to the outside by itself, as over its bots. On a
+// copy of another panel's database it may have to leave that to the other, whose nodes and bots they are.
+//
+// All panels that run on copies of one database are a line. Of those, the one that was told last to lead has
+// the highest term. runtime/node/leadership.h decides who leads.
+#pragma once
+
+#include "db/handle.h"
+
+namespace store {
+
+enum class Lead {
+  Leads,
+  Older,  // leads, on an older copy than its nodes have seen, and nobody has said yet that this is right
+  Rests,  // a copy for trying
+  Waits,  // a copy that is to take over, unless the other panel turns out to be alive
+  Contested,  // a copy that was to take over, but the other panel is alive
+  Replaced,  // another panel has taken over
+};
+
+// Returns a word for the state, or "" for Leads.
+const char* NameOf(Lead lead);
+
+// Returns Leads while the database can't tell.
+Lead GetLead(db::Handle& handle);
+
+// Whether the panel may reach others by itself.
+inline bool Leads(Lead lead) { return lead == Lead::Leads || lead == Lead::Older; }
+inline bool Leads(db::Handle& handle) { return Leads(GetLead(handle)); }
+
+struct Line {
+  std::string Id;
+  std::string Secret;  // that only panels of the line know, not their nodes
+  std::int64_t Term = 0;
+};
+
+Result<Line> GetLine(db::Handle& handle);
+
+// These change settings. Call them in a write, or while nobody else uses the database.
+Result<void> SetLead(db::Handle& handle, Lead lead);
+Result<void> SetTerm(db::Handle& handle, std::int64_t term);
+
+// Has a copy stay in the line of its original. Call it before it gets another GUID or data id.
+Result<void> KeepLine(db::Handle& copy);
+
+}  // namespace store
