@@ -42,11 +42,15 @@ Address addressOf(const std::string& path) {
   return address;
 }
 
-int bound(Address address, int type) {
-  const int socket = ::socket(address.Where.ss_family, type | SOCK_CLOEXEC, 0);
+// Returns none if somebody else has the address.
+Descriptor bound(Address address, int type) {
+  Descriptor socket(::socket(address.Where.ss_family, type | SOCK_CLOEXEC, 0));
   const socklen_t size = address.Where.ss_family == AF_UNIX ? sizeof(sockaddr_un) : address.Size;
-  if (::bind(socket, address.Get(), size) != 0) throw std::runtime_error(std::strerror(errno));
-  if (type == SOCK_STREAM) ::listen(socket, 100);
+  if (::bind(socket.Get(), address.Get(), size) != 0) {
+    if (errno == EADDRINUSE) return {};
+    throw std::runtime_error(std::strerror(errno));
+  }
+  if (type == SOCK_STREAM) ::listen(socket.Get(), 100);
   return socket;
 }
 
@@ -87,10 +91,14 @@ std::int64_t portOf(int socket) {
 }  // namespace
 
 EchoProcess::EchoProcess(const std::string& path) {
-  const Descriptor datagrams(bound(addressOf("::", 0), SOCK_DGRAM));
-  port_ = portOf(datagrams.Get());
-  const Descriptor stream(bound(addressOf("::", port_), SOCK_STREAM));
-  const Descriptor local(path.empty() ? -1 : bound(addressOf(path), SOCK_STREAM));
+  Descriptor datagrams;
+  Descriptor stream;
+  while (!stream) {  // the port of the datagrams may be taken for streams
+    datagrams = bound(addressOf("::", 0), SOCK_DGRAM);
+    port_ = portOf(datagrams.Get());
+    stream = bound(addressOf("::", port_), SOCK_STREAM);
+  }
+  const Descriptor local = path.empty() ? Descriptor() : bound(addressOf(path), SOCK_STREAM);
   id_ = ::fork();
   if (id_ == 0) echo(stream.Get(), datagrams.Get(), local.Get());
 }
