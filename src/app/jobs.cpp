@@ -11,7 +11,6 @@
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
-#include "store/panel/lead.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
 
@@ -167,11 +166,11 @@ Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
 
 // What has been started for a panel that leads, or has not, follows as soon as that changes.
 Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
-  const auto led = std::make_shared<std::atomic<bool>>(store::Leads(panel.Wings.Storage.Database));
+  const auto led = std::make_shared<std::atomic<bool>>(panel.Wings.Runtime.Leadership.Leads());
   return [&panel, &notify, led](const Context& context) {
     wiring::Wings& wings = panel.Wings;
     wings.Runtime.Leadership.Look();
-    const bool leads = store::Leads(wings.Storage.Database);
+    const bool leads = wings.Runtime.Leadership.Leads();
     if (led->exchange(leads) == leads) return;
     wings.Core.Xray.MayLack("tunnels that only a panel that leads has", core::Haste::AtOnce);
     wings.Servers.AmneziaWGSync.ApplyOutbounds(context);
@@ -180,11 +179,11 @@ Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
   };
 }
 
-std::vector<PeriodicJob> asErrands(db::Database& database, std::vector<PeriodicJob> jobs) {
+std::vector<PeriodicJob> asErrands(wiring::Wings& wings, std::vector<PeriodicJob> jobs) {
   for (PeriodicJob& job : jobs) {
-    job.Run = [&database, run = std::move(job.Run), onlyLeads = job.OnlyLeads](const Context& context) {
-      const Errand errand(database.UntilReplaced());
-      if (!errand.IsVoid() && (!onlyLeads || store::Leads(database))) run(context);
+    job.Run = [&wings, run = std::move(job.Run), onlyLeads = job.OnlyLeads](const Context& context) {
+      const Errand errand(wings.Storage.Database.UntilReplaced());
+      if (!errand.IsVoid() && (!onlyLeads || wings.Runtime.Leadership.Leads())) run(context);
     };
   }
   return jobs;
@@ -225,13 +224,11 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "who leads the nodes", .Schedule = "@every 1s", .Run = whoLeads(panel, notify)},
       {.Name = "outbound subscriptions",
        .Schedule = "@every 5m",
-       .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub),
-       .OnlyLeads = true},
+       .Run = outboundSubscriptions(wings.Outbounds.Subscriptions, hub)},
       {.Name = "orphans of the node sync", .Schedule = "@every 5m", .Run = reapSyncOrphans(wings.Storage)},
       {.Name = "external subscriptions",
        .Schedule = "@every 10s",
        .Run = [&wings](const Context& context) { wings.Subscriptions.External.Refresh(context); },
-       .OnlyLeads = true,
        .FirstRun = Job::AtOnceToo},
       {.Name = "remote routing",
        .Schedule = "@every 5m",
@@ -301,7 +298,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
                     .Schedule = "@every 10s",
                     .Run = serverTraffic(servers, wings.Storage, hub),
                     .FirstRun = Job::AtOnceToo});
-  return asErrands(wings.Storage.Database, std::move(jobs));
+  return asErrands(wings, std::move(jobs));
 }
 
 void ScheduleJobs(const std::vector<PeriodicJob>& jobs, const store::Settings& settings, Scheduler& scheduler,

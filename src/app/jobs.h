@@ -24,8 +24,8 @@ struct PeriodicJob {
 
   Scheduler::Job Run;
 
-  // It reaches others by itself, or decides for clients what another panel may decide otherwise. So it is
-  // skipped while the panel doesn't lead (store/panel/lead.h).
+  // It speaks to others in the panel's name, or decides for clients what another panel may decide otherwise.
+  // So it is skipped while the panel doesn't lead (store/panel/lead.h).
   bool OnlyLeads = false;
 
   // AtOnceToo and AfterAMinuteToo add one run outside the schedule. FiveSecondsLater delays the start of the

@@ -1,9 +1,9 @@
-// What a node remembers of its masters' calls, for panels that run on copies of one database: whether another
-// of them is at work here, too, and which has taken over last. Only callers with the same API token hear of
+// Passes on between the masters of this panel what they claim, so that those that run on copies of one
+// database notice each other; see runtime/node/leadership.h. Only callers with the same API token hear of
 // each other. Nothing is stored, as those who are alive call every 5 s. Thread-safe.
 #pragma once
 
-#include <map>
+#include <vector>
 
 #include "base/threads/guarded.h"
 #include "base/time/time.h"
@@ -16,31 +16,21 @@ class MasterCalls {
 
   struct Caller {
     std::string Token;
-    std::string Process;  // "" for a panel that doesn't tell it
-    std::string Claim;  // see runtime::Leadership::Claim
+    std::string Process;  // by which it is known
+    std::string Claim;  // "" if it has none
   };
 
-  // Notes that the caller manages this panel's inbounds.
-  void Note(const Caller& caller);
-
-  // Returns what runtime::Leadership::Hear takes: the latest term, its proof, and how many milliseconds ago
-  // another panel has called that was here before the caller. "" if nobody of the line has called yet.
-  std::string OthersOf(const Caller& caller) const;
+  // Remembers the caller's claim, and returns those of the latest others, or
+  // runtime::NoClaims.
+  std::string Meet(Caller caller);
 
  private:
-  struct Calls {
-    UnixMs First = 0;
-    UnixMs Last = 0;
+  struct Call {
+    Caller By;
+    UnixMs At = 0;
   };
-  struct Line {
-    std::int64_t Term = 0;
-    std::string Proof;
-    std::map<std::string, Calls> Processes;
-  };
-  using Lines = std::map<std::pair<std::string, std::string>, Line>;  // by token and id
-
   const Clock steady_;
-  Guarded<Lines> lines_;
+  Guarded<std::vector<Call>> calls_;  // the latest last
 };
 
 }  // namespace nodes

@@ -4,6 +4,7 @@
 #include "base/encoding/hash.h"
 #include "net/client_stream.h"
 #include "net/dial.h"
+#include "runtime/node/headers.h"
 #include "runtime/node/presentable.h"
 
 namespace nodes {
@@ -142,7 +143,10 @@ std::string reasonOf(const Error& error) {
 NodeHeartbeat Prober::probe(const Context& context, const Node& node,
                             const runtime::NodeTransport& transport) const {
   NodeHeartbeat beat{{.LastHeartbeat = clock_() / 1000}, node.Id};
-  const auto answer = transport.Send(context, node, "panel/api/server/status", {.BodyLimit = longestStatus});
+  const auto answer = transport.Send(
+      context, node, "panel/api/server/status",
+      {.Headers = {{runtime::ClaimHeader, leadership_.Claim(node.Id)}}, .BodyLimit = longestStatus});
+  if (answer) leadership_.Hear(node.Id, answer->GetHeader(runtime::OthersHeader));
   const auto status = answer ? statusIn(*answer) : tl::unexpected(answer.error());
   if (!status) {
     beat.LastError = runtime::Presentable(reasonOf(status.error()));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/bridges.h"
+#include "runtime/node/leadership.h"
 #include "runtime/node/remote.h"
 
 namespace nodes {
@@ -12,8 +13,9 @@ constexpr std::chrono::seconds CheckPatience = HeartbeatPatience * 3 / 2;
 
 class Prober {
  public:
-  Prober(const runtime::NodeTransport& transport, const core::OutboundBridges& bridges, Clock clock)
-      : transport_(transport), bridges_(bridges), clock_(std::move(clock)) {}
+  Prober(const runtime::NodeTransport& transport, const core::OutboundBridges& bridges,
+         runtime::Leadership& leadership, Clock clock)
+      : transport_(transport), bridges_(bridges), leadership_(leadership), clock_(std::move(clock)) {}
 
   // Never fails: a node that doesn't answer within the context is offline, for the reason in LastError.
   NodeHeartbeat Probe(const Context& context, const Node& node) const {
@@ -36,6 +38,7 @@ class Prober {
 
   const runtime::NodeTransport& transport_;
   const core::OutboundBridges& bridges_;
+  runtime::Leadership& leadership_;
   const Clock clock_;
 };
 

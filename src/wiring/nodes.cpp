@@ -13,7 +13,7 @@ Nodes::Nodes(Storage& storage, Core& core, Host& host, Runtime& runtime, Changes
                 .History = host.Monitor.SystemHistory,
                 .States = SyncStates},
                storage.Now),
-      Prober(runtime.NodeTransport, core.Bridges, storage.Now),
+      Prober(runtime.NodeTransport, core.Bridges, runtime.Leadership, storage.Now),
       Tree(Registry, storage.Database, storage.Settings, core.Xray.Online(), storage.Now),
       Heartbeats(storage.Database, storage.Writer, storage.Settings, runtime.Router,
                  host.Monitor.SystemHistory),

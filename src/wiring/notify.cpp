@@ -88,7 +88,6 @@ void Notify::Subscribe(const std::shared_ptr<Notify>& self, EventBus& events) {
 }
 
 void Notify::post(const Event& event) {
-  if (!store::Leads(database_)) return;
   for (const Channel channel : notify::Channels)
     if (const auto alert = selection_.Choose(channel, event))
       for (const std::string& address : selection_.Recipients(channel))
@@ -97,6 +96,7 @@ void Notify::post(const Event& event) {
 
 Result<void> Notify::send(const Context& context, const notify::Addressee& to,
                           const notify::Alert& alert) const {
+  if (!store::Leads(database_)) return {};  // the panel that leads reports to the same people
   switch (to.Channel) {
     case Channel::Telegram: {
       const auto bot = Telegram.Running();

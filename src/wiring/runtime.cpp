@@ -19,11 +19,10 @@ Runtime::Runtime(Storage& storage, Servers& servers, Core& core, Outside& outsid
           {.Http = outside.Http,
            .Codec = storage.Codec,
            .ClientCertificate = [this] { return NodeMtls.EnsureMasterClientCert(); },
-           .ProxyUrl = [&outside](std::int64_t id) { return outside.Egress.NodeEgressProxyURL(id); },
-           .Leadership = &Leadership}),
+           .ProxyUrl = [&outside](std::int64_t id) { return outside.Egress.NodeEgressProxyURL(id); }}),
       Router(storage.Database,
              std::make_shared<runtime::Local>(core.Xray, std::bind_front(apply, std::cref(servers))),
-             &NodeTransport),
+             &NodeTransport, &Leadership),
       NodeResets(storage.Database, storage.Writer, Router) {}
 
 }  // namespace wiring

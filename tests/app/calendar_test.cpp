@@ -220,6 +220,7 @@ TEST_P(CalendarYearTest, WhoeverANodeHasResetSinceTheBackupIsNotSwitchedOffForGo
   spare.Authorization = master_->Authorization;
   master_ = &spare;
   panels_.push_back(master_);
+  call(*master_, "/server/takeOver", {});  // rather than to wait for half a minute
   for (int i = 0; i < 4; ++i) settle();
   for (const RunningPanel* panel : panels_) EXPECT_THAT(off(*panel), testing::IsEmpty());
 

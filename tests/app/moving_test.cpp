@@ -290,11 +290,12 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
   const std::string backup = liveADay();
   RunningPanel& spare = StartPanel(On(GetParam()));
   restoreByHand(spare, backup);
+  spare.Authorization = master_->Authorization;
   for (int i = 0; i < 4; ++i) {
     settle(spare, 1);
     settle(*master_, 1);
   }
-  EXPECT_EQ(leadOf(spare), "contested");
+  EXPECT_EQ(leadOf(spare), "replaced");
   expectPaid(*master_);
   endMainServer();
   call(spare, "/server/takeOver", {});

@@ -246,7 +246,7 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterStepsBackAndTheOriginalGoesOnAfterAWhile) 
   EXPECT_THAT(silenceOf(*master_, id_), HasSubstr("identity"));
   EXPECT_THAT(ToJson(master().Host.Monitor.RefreshStatus().Troubles).Text,
               HasSubstr(R"("part":"copy","reason":"far)"));
-  EXPECT_EQ(copy.Panel->Wings.Host.Monitor.RefreshStatus().Lead, "contested");
+  EXPECT_EQ(copy.Panel->Wings.Host.Monitor.RefreshStatus().Lead, "replaced");
   EXPECT_EQ(master().Host.Monitor.RefreshStatus().Lead, "");
   const json::object eve{{"client", {{"email", "eve"}, {"enable", true}}}, {"inboundIds", {far_}}};
   EXPECT_EQ(master_->Post("/clients/add", eve).at("nodePending"), true) << "she can't connect there yet";

@@ -1,9 +1,11 @@
-// Panels that run on copies of one database, and the node from which they hear of each other.
+// Panels that run on copies of one database, and the nodes from which they hear of each other.
 #include "nodes/master_calls.h"
 
+#include "base/text/text.h"
 #include "db/record.h"
 #include "model/node.h"
 #include "model/panel/rows.h"
+#include "runtime/node/headers.h"
 #include "runtime/node/leadership.h"
 #include "store/schema/init.h"
 #include "support/database_fixture.h"
@@ -17,13 +19,18 @@ constexpr UnixMs second = 1000;
 struct Master {
   Master(db::Source source, const std::string& process, const UnixMs& now)
       : Process(process),
+        Now(now),
         Database(std::move(source)),
-        Writer(Database, [] { return SystemClock(); }),
-        Leadership(Database, Writer, SystemClock, [&now] { return now; }) {
+        Writer(Database, [] { return SystemClock(); }) {
     EXPECT_TRUE(store::InitDB(Database));
-    set("panelGuid", "main");
     set("dataId", "secret");
     EXPECT_TRUE(db::Insert(Database, Node{.Name = "far", .Enable = true}));
+    Start();
+  }
+
+  void Start() {
+    const Clock now = [this] { return Now; };
+    Leadership.emplace(Database, Writer, now, now);
   }
 
   void set(const std::string& key, const std::string& value) {
@@ -34,32 +41,33 @@ struct Master {
   // As a restore on the page does.
   void becomeCopy(Lead lead) {
     EXPECT_TRUE(store::KeepLine(Database));
-    set("panelGuid", Process);
     set("dataId", Process);
     EXPECT_TRUE(store::SetLead(Database, lead));
+    Leadership->Forget();
   }
 
   std::string State() { return store::NameOf(store::GetLead(Database)); }
 
   std::string Process;
   std::string Token = "token";
+  const UnixMs& Now;
   db::Database Database;
   store::Writer Writer;
-  runtime::Leadership Leadership;
+  std::optional<runtime::Leadership> Leadership;
 };
 
 class MasterCallsTest : public test::DatabaseTest {
  protected:
-  // Those who lead work on the node, and all ask how it is.
+  // All ask the node how it is.
   void live(int seconds, const std::vector<Master*>& alive) {
     for (int i = 0; i < seconds; ++i) {
       now_ += second;
       for (Master* master : alive) {
-        master->Leadership.Look();
-        if (i % 5) continue;
-        const nodes::MasterCalls::Caller caller{master->Token, master->Process, master->Leadership.Claim()};
-        if (store::Leads(master->Database)) node_.Note(caller);
-        master->Leadership.Hear(node_.OthersOf(caller), now_);
+        master->Leadership->Look();
+        if (i % period_ || !isReached_) continue;
+        const std::string others = node_.Meet({master->Token, master->Process, master->Leadership->Claim(1)});
+        for (const std::string& claim : Split(others, ',')) told_.insert(claim);
+        master->Leadership->Hear(1, isHacked_ ? Join({told_.begin(), told_.end()}, ",") : others);
       }
     }
   }
@@ -68,6 +76,7 @@ class MasterCallsTest : public test::DatabaseTest {
     DatabaseTest::SetUp();
     if (IsSkipped()) return;
     old_ = std::make_unique<Master>(Fresh(), "old", now_);
+    now_ += second;
     copy_ = std::make_unique<Master>(Fresh(), "copy", now_);
   }
 
@@ -77,8 +86,12 @@ class MasterCallsTest : public test::DatabaseTest {
     DatabaseTest::TearDown();
   }
 
-  UnixMs now_ = 0;
+  UnixMs now_ = 1'000'000;
   nodes::MasterCalls node_{[this] { return now_; }};
+  int period_ = 5;
+  bool isReached_ = true;
+  bool isHacked_ = false;  // then it repeats all claims that it has ever heard
+  std::set<std::string> told_;
   std::unique_ptr<Master> old_, copy_;
 };
 
@@ -89,14 +102,16 @@ TEST_P(MasterCallsTest, ACopyTakesOverOnceTheOldPanelIsSilentAndKeepsThatWhenItC
   EXPECT_EQ(copy_->State(), "waits");
   live(10, {copy_.get()});
   EXPECT_EQ(copy_->State(), "");
-  EXPECT_EQ(old_->State(), "");
 
-  live(10, {old_.get(), copy_.get()});
+  old_->Start();
+  live(1, {old_.get(), copy_.get()});
+  EXPECT_EQ(old_->State(), "waits") << "it changes nothing on the nodes meanwhile";
+  live(15, {old_.get(), copy_.get()});
   EXPECT_EQ(copy_->State(), "");
   EXPECT_EQ(old_->State(), "replaced");
 
-  ASSERT_TRUE(old_->Leadership.TakeOver());  // the operator moves back
-  live(10, {old_.get(), copy_.get()});
+  ASSERT_TRUE(old_->Leadership->TakeOver());  // the operator moves back
+  live(15, {old_.get(), copy_.get()});
   EXPECT_EQ(old_->State(), "");
   EXPECT_EQ(copy_->State(), "replaced");
 }
@@ -104,54 +119,94 @@ TEST_P(MasterCallsTest, ACopyTakesOverOnceTheOldPanelIsSilentAndKeepsThatWhenItC
 TEST_P(MasterCallsTest, ACopyLeavesTheNodesToAPanelThatIsAliveUntilTheOperatorSaysOtherwise) {
   live(10, {old_.get()});
   copy_->becomeCopy(Lead::Waits);
-  live(10, {old_.get(), copy_.get()});
+  live(20, {old_.get(), copy_.get()});
   EXPECT_EQ(copy_->State(), "contested");
   live(3600, {copy_.get()});  // the other one restarts, and takes its time
   EXPECT_EQ(copy_->State(), "contested");
   live(10, {old_.get(), copy_.get()});
   EXPECT_EQ(old_->State(), "");
 
-  ASSERT_TRUE(copy_->Leadership.TakeOver());
-  live(10, {old_.get(), copy_.get()});
+  ASSERT_TRUE(copy_->Leadership->TakeOver());
+  live(20, {old_.get(), copy_.get()});
   EXPECT_EQ(copy_->State(), "");
   EXPECT_EQ(old_->State(), "replaced");
 }
 
-// It has the same GUID, and leads at once, as it looks like the old panel after a power failure.
+TEST_P(MasterCallsTest, ACopyHearsThePanelOfASlowFleet) {
+  period_ = 10;
+  live(60, {old_.get()});
+  copy_->becomeCopy(Lead::Waits);
+  live(60, {old_.get(), copy_.get()});
+  EXPECT_EQ(copy_->State(), "contested");
+  EXPECT_EQ(old_->State(), "");
+}
+
+// It leads at once, as it looks like the old panel after a power failure.
 TEST_P(MasterCallsTest, ACopyThatSomebodyHasPutInPlaceByHandStepsBackToo) {
   live(10, {old_.get()});
-  copy_->Leadership.FoundOlder();
+  copy_->Leadership->FoundOlder();
   EXPECT_EQ(copy_->State(), "older");
-  live(10, {old_.get(), copy_.get()});
-  EXPECT_EQ(copy_->State(), "contested");
+  live(15, {old_.get(), copy_.get()});
+  EXPECT_EQ(copy_->State(), "replaced");
+  EXPECT_EQ(old_->State(), "");
+}
+
+TEST_P(MasterCallsTest, ACopyThatReachesNoNodeYieldsToTheOldPanelOnceItDoes) {
+  copy_->becomeCopy(Lead::Waits);
+  isReached_ = false;
+  live(40, {old_.get(), copy_.get()});
+  EXPECT_EQ(copy_->State(), "");
+  isReached_ = true;
+  live(15, {old_.get(), copy_.get()});
+  EXPECT_EQ(copy_->State(), "replaced");
   EXPECT_EQ(old_->State(), "");
 }
 
 TEST_P(MasterCallsTest, APanelThatGoesOnWithAnOlderCopyOfItsOwnSaysSoUntilSomebodyHasSeenIt) {
   live(10, {old_.get()});
   old_->Process = "restarted";
-  old_->Leadership.FoundOlder();
+  old_->Start();
+  old_->Leadership->FoundOlder();
   live(60, {old_.get()});
   EXPECT_EQ(old_->State(), "older");
-  ASSERT_TRUE(old_->Leadership.TakeOver());
-  old_->Leadership.FoundOlder();  // of another node
+  ASSERT_TRUE(old_->Leadership->TakeOver());
+  old_->Leadership->FoundOlder();  // of another node
   EXPECT_EQ(old_->State(), "");
+}
+
+TEST_P(MasterCallsTest, AHackedNodeCannotEndItsMasterWithOldClaims) {
+  isHacked_ = true;
+  live(10, {old_.get()});
+  copy_->becomeCopy(Lead::Rests);
+  ASSERT_TRUE(copy_->Leadership->TakeOver());  // it is tried out as the main panel, and ended
+  live(20, {old_.get(), copy_.get()});
+  EXPECT_EQ(old_->State(), "replaced");
+  ASSERT_TRUE(old_->Leadership->TakeOver());
+  for (int start = 0; start < 3; ++start) {
+    for (int i = 0; i < 60; ++i) {
+      live(1, {old_.get()});
+      EXPECT_EQ(old_->State(), "");
+    }
+    old_->Start();
+  }
 }
 
 TEST_P(MasterCallsTest, NobodyWithoutTheTokenAndTheDatabaseTakesAPanelsPlace) {
   copy_->becomeCopy(Lead::Rests);
   copy_->Token = "another";
-  ASSERT_TRUE(copy_->Leadership.TakeOver());
-  live(10, {copy_.get(), old_.get()});
+  ASSERT_TRUE(copy_->Leadership->TakeOver());
+  live(20, {copy_.get(), old_.get()});
   EXPECT_EQ(old_->State(), "");
 
   copy_->Token = "token";
   copy_->set("leadSecret", "guessed");
-  live(10, {copy_.get(), old_.get()});
-  EXPECT_EQ(old_->State(), "") << "a node that was taken over could say anything";
+  copy_->Leadership->Forget();
+  live(20, {copy_.get(), old_.get()});
+  EXPECT_EQ(old_->State(), "");
 
   copy_->set("leadSecret", "secret");
-  live(10, {copy_.get(), old_.get()});
+  copy_->Leadership->Forget();
+  live(20, {copy_.get(), old_.get()});
   EXPECT_EQ(old_->State(), "replaced");
 }
 

@@ -5,8 +5,6 @@
 #include "base/text/host_port.h"
 #include "base/text/text.h"
 #include "db/record.h"
-#include "runtime/node/headers.h"
-#include "runtime/node/transport.h"
 #include "web/client_address.h"
 #include "web/sessions.h"
 #include "wiring/access.h"
@@ -81,13 +79,6 @@ Result<changes::Sender> SenderOf(const Services& panel, web::Request& request) {
   const bool isMaster = caller == NodeSync || caller == NodeAdmin;
   return isMaster || !request.GetHeader("X-kor-Master-Push").empty() ? changes::Sender::Master
                                                                      : changes::Sender::Panel;
-}
-
-nodes::MasterCalls::Caller MasterIn(const web::Request& request) {
-  const std::string_view claim = request.GetHeader(runtime::ClaimHeader);
-  return {.Token = Sha256(request.GetHeader("Authorization")),
-          .Process = std::string(request.GetHeader(runtime::NodeTransport::SenderHeader)),
-          .Claim = std::string(claim.empty() ? request.GetHeader(runtime::MasterHeader) : claim)};
 }
 
 std::span<const NamedScope> AllScopes() { return scopes; }

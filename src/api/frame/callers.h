@@ -5,7 +5,6 @@
 #include "api/frame/route.h"
 #include "changes/sender.h"
 #include "model/panel/users.h"
-#include "nodes/master_calls.h"
 
 namespace api {
 
@@ -18,9 +17,6 @@ web::Response DatabaseIsAway(std::string_view reason);
 
 // Returns whether the caller is a master that manages this panel as its node.
 Result<changes::Sender> SenderOf(const Services& panel, web::Request& request);
-
-// Returns how the node's memory of its masters knows the caller.
-nodes::MasterCalls::Caller MasterIn(const web::Request& request);
 
 struct NamedScope {
   std::string_view Name;  // as tokens have it, "node-sync"

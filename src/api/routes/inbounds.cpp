@@ -52,7 +52,6 @@ bool wantsBare(const web::Request& request) { return request.Query("bare") == "1
 Answer listInbounds(const Services& panel, web::Request& request) {
   if (wantsBare(request)) return TRY(listsOf(panel).GetBareInbounds(TRY(userOf(panel, request))));
   const std::string master(request.GetHeader(runtime::MasterHeader));
-  if (!master.empty()) panel.Nodes.MasterCalls.Note(MasterIn(request));
   const std::string mark = master.empty() ? "" : TRY(store::MarkOfMaster(panel.Storage.Database, master));
   const std::int64_t user = TRY(userOf(panel, request));
   const auto inbounds =

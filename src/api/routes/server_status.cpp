@@ -1,8 +1,8 @@
 // The current status of the machine and the core, and the history of their metrics.
 #include "api/frame/answer.h"
-#include "api/frame/callers.h"
 #include "api/frame/history.h"
 #include "api/routes/tables.h"
+#include "base/encoding/hash.h"
 #include "model/meanings.h"
 #include "runtime/node/headers.h"
 #include "wiring/host.h"
@@ -11,6 +11,14 @@
 
 namespace api {
 namespace {
+
+// Returns what other masters claim, see runtime/node/leadership.h.
+std::string othersThan(const Services& panel, const web::Request& request) {
+  return panel.Nodes.MasterCalls.Meet(
+      {.Token = Sha256(request.GetHeader("Authorization")),
+       .Process = std::string(request.GetHeader(runtime::NodeTransport::SenderHeader)),
+       .Claim = std::string(request.GetHeader(runtime::ClaimHeader))});
+}
 
 // A master that managed itself would count its own traffic again and again. It asks every few seconds, so its
 // refusal isn't logged.
@@ -23,7 +31,7 @@ Answer status(const Services& panel, web::Request& request) {
   }
   web::Response response = Envelope(true, "", ToJson(panel.Host.Monitor.CurrentStatus()));
   response.Headers.push_back({NodeTransport::SenderHeader, panel.Runtime.NodeTransport.Process()});
-  response.Headers.push_back({runtime::OthersHeader, panel.Nodes.MasterCalls.OthersOf(MasterIn(request))});
+  response.Headers.push_back({runtime::OthersHeader, othersThan(panel, request)});
   return response;
 }
 

@@ -56,10 +56,10 @@ void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
 }
 
 // A panel that restores its own backup goes on leading.
-Result<void> beginLead(db::Handle& imported, Purpose purpose, const store::Line& led) {
-  const store::Line line = TRY(store::GetLine(imported));
-  const bool isOwn = !led.Id.empty() && led.Id == line.Id;
-  if (isOwn) TRY(store::SetTerm(imported, std::max(led.Term, line.Term)));
+Result<void> beginLead(db::Handle& imported, Purpose purpose, const store::Standing& before) {
+  const store::Standing standing = TRY(store::GetStanding(imported));
+  const bool isOwn = store::Leads(before.Lead) && !before.Secret.empty() && before.Secret == standing.Secret;
+  if (isOwn) TRY(store::SetTerm(imported, std::max(before.Term, standing.Term)));
   if (purpose == Purpose::Trial) return store::SetLead(imported, store::Lead::Rests);
   return store::SetLead(imported, isOwn ? store::Lead::Leads : store::Lead::Waits);
 }
@@ -71,7 +71,7 @@ struct Import::Kept {
   std::optional<store::HostBoundSettings> Settings;
   std::vector<User> Users;
   host::Purpose Purpose = host::Purpose::TakeOver;
-  store::Line Led;  // of which this panel is the one that leads
+  store::Standing Standing;
 };
 
 Result<Upload> Import::NewUpload() const {
@@ -175,8 +175,8 @@ Result<void> Import::importIntoPostgres(const Upload& upload, ImportKind kind, c
 // A database that can't be read any more must not stand in the way of its replacement.
 Import::Kept Import::capture(HostSettings hostSettings, Purpose purpose) const {
   Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>()),
-            .Purpose = purpose};
-  if (store::Leads(sources_.Database)) kept.Led = store::GetLine(sources_.Database).value_or(store::Line());
+            .Purpose = purpose,
+            .Standing = store::GetStanding(sources_.Database).value_or(store::Standing())};
   if (hostSettings == HostSettings::Replace) return kept;
   auto settings = store::CaptureHostBoundSettings(sources_.Database);
   if (!logger::WarnIfFailed(
@@ -205,7 +205,7 @@ Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
   TRY(store::InitDB(imported));
   TRY(imported.Transaction([&](db::Handle& transaction) -> Result<void> {
     if (kept.Settings) TRY(store::RestoreHostBoundSettings(transaction, *kept.Settings));
-    TRY(beginLead(transaction, kept.Purpose, kept.Led));
+    TRY(beginLead(transaction, kept.Purpose, kept.Standing));
     return store::RestoreUsersIfNone(transaction, kept.Users);
   }));
   hooks_.Migrate(imported);

@@ -8,7 +8,6 @@
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 #include "store/nodes/sync_marks.h"
-#include "store/panel/lead.h"
 
 // A node is in one of these states:
 //
@@ -88,7 +87,6 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
     sources_.Leadership.FoundOlder();
     return catchUp(node);
   }
-  if (!before.Quiet) sources_.Leadership.FoundTwin();
   const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
   const bool isOver = quiet >= quietRuns;
   setSharing(node.Id, isOver ? Sharing() : Sharing{.HasLeft = true, .Quiet = quiet});
@@ -105,7 +103,7 @@ std::string Copies::Trouble() const {
     for (const auto& [id, sharing] : sharing_)
       if (sharing.Quiet) shared.push_back(id);
   }
-  if (shared.empty() || !store::Leads(sources_.Database)) return "";
+  if (shared.empty() || !sources_.Leadership.Leads()) return "";
   const auto nodes = store::GetNodes(sources_.Database);
   std::vector<std::string> names;
   for (const Node& node : nodes.value_or(std::vector<Node>()))

@@ -9,11 +9,11 @@ namespace runtime {
 // In a request for the inbounds: the master's GUID.
 inline constexpr const char* MasterHeader = "X-kor-Master";
 
-// In each request: the line of the master, the term since which it leads, and a proof of that. In the answer
-// to a request for the status: what other panels of that line have claimed and done. See
-// runtime/node/leadership.h.
+// In a request for the status: what the master claims, see runtime/node/leadership.h. In the answer to that:
+// what others have claimed there, or NoClaims.
 inline constexpr const char* ClaimHeader = "X-kor-Claim";
 inline constexpr const char* OthersHeader = "X-kor-Others";
+inline constexpr const char* NoClaims = "none";
 
 // In the answer to MasterHeader: the latest mark that this master has left, see store/nodes/sync_marks.h, or
 // NoMark.

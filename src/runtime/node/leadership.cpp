@@ -3,17 +3,74 @@
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/logging/logger.h"
+#include "base/random.h"
 #include "base/text/text.h"
+#include "base/threads/errand.h"
 #include "store/nodes/rows.h"
 
-// A copy that is to take over listens for half a minute and then leads. If it hears the other panel
-// meanwhile, it is contested, and only TakeOver has it lead. That goes also for a copy that somebody has put
-// in place by hand, except that it leads already while it listens: it looks like the panel's own data after a
-// power failure.
+// A claim says since which term a panel leads, what it calls itself, and of whom the node has told it. As
+// that name is new at each start, whoever repeats it is alive. Only to such a claim does a panel leave its
+// nodes, so that a hacked node can't end it with old ones.
+//
+// A panel that leads yields to a later term, and for the same term, as a copy has that somebody has put in
+// place by hand, to whoever has started earlier. If it can't tell yet whether the later one is alive, it
+// waits, like a copy that is to take over: nobody leads while it listens for half a minute. After that it
+// leads with the latest term of all. If no node has told anything meanwhile, it keeps its term, and yields to
+// the original once one does.
 namespace runtime {
 namespace {
 
-constexpr UnixMs longestListening = 30'000;
+using store::Lead;
+
+constexpr UnixMs listening = 30'000;
+constexpr UnixMs longestListening = 2 * listening;  // if another may still answer: fleets can be slow
+constexpr UnixMs freshness = 15'000;
+constexpr std::size_t mostNames = 5;
+constexpr std::int64_t noTerm = -1;  // of who doesn't lead, and asks whether another does
+
+struct Claimed {
+  std::int64_t Term = noTerm;
+  std::string Name;
+  std::string Heard;
+};
+
+std::string newName(UnixMs now) { return fmt::format("{:014}-{}", now, RandomText(16)); }
+
+std::string sign(const std::string& text, const std::string& secret) {
+  return fmt::format("{} {}", text, HexEncode(HmacSha256(secret, text)));
+}
+
+// Returns nullopt unless a panel with this secret has signed it.
+std::optional<Claimed> read(const std::string& claim, const std::string& secret) {
+  const std::string text = claim.substr(0, claim.rfind(' '));
+  const std::vector<std::string> words = Split(text, ' ');
+  if (secret.empty() || words.size() != 3 || !EqualInConstantTime(claim, sign(text, secret))) return {};
+  return Claimed{ParseInteger(words[0]).value_or(noTerm), words[1], words[2]};
+}
+
+// Returns what becomes of a panel, called `name`, that hears the claim, or nullopt if nothing does.
+std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name) {
+  if (claim.Term == noTerm) return {};
+  const bool isAlive = claim.Heard.contains(name);
+  const bool isLater = claim.Term > own.Term;
+  if (own.Lead == Lead::Waits && isAlive) return isLater ? Lead::Replaced : Lead::Contested;
+  if (!store::Leads(own.Lead)) return {};
+  if (isLater) return isAlive ? Lead::Replaced : Lead::Waits;
+  if (isAlive && claim.Term == own.Term && claim.Name < name) return Lead::Replaced;
+  return {};
+}
+
+constexpr const char* reasonFor(Lead lead) {
+  switch (lead) {
+    case Lead::Waits: return "another panel may have taken over, so this one listens whether it is alive";
+    case Lead::Contested: return "the panel whose backup this one has is alive, and leads on";
+    case Lead::Replaced: return "another panel with a copy of this database has taken over";
+    case Lead::Older: return "this panel's database is older than what its nodes have seen";
+    case Lead::Leads:
+    case Lead::Rests: return "this panel leads its nodes";
+  }
+  std::unreachable();
+}
 
 // Without nodes, nothing tells whether another panel is alive.
 bool hasNodes(db::Handle& handle) {
@@ -21,97 +78,131 @@ bool hasNodes(db::Handle& handle) {
   return !nodes || std::ranges::any_of(*nodes, &Node::Enable);
 }
 
-std::string proofOf(const store::Line& line, std::int64_t term) {
-  return HexEncode(HmacSha256(line.Secret, fmt::format("{} {}", line.Id, term)));
-}
-
 }  // namespace
 
-std::string Leadership::Claim() const {
-  const auto line = store::GetLine(database_);
-  if (!line || line->Id.empty()) return "";
-  return fmt::format("{} {} {}", line->Id, line->Term, proofOf(*line, line->Term));
+Leadership::Leadership(db::Database& database, store::Writer& writer, Clock now, Clock steady)
+    : database_(database),
+      writer_(writer),
+      now_(std::move(now)),
+      steady_(std::move(steady)),
+      name_(newName(now_())) {}
+
+// It is read under the mutex, so that nothing from before a change is kept after it.
+std::optional<store::Standing> Leadership::standing() const {
+  const LockGuard lock(mutex_);
+  if (standing_) return standing_;
+  if (Errand::IsVoid()) return {};
+  const auto stored = store::GetStanding(database_);
+  if (!stored) return {};
+  if (!stored->Secret.empty()) standing_ = *stored;
+  return *stored;
 }
 
-void Leadership::Hear(std::string_view others, UnixMs askedAt) {
-  const std::vector<std::string> words = Split(std::string(others), ' ');
-  if (words.size() != 3) return;
-  judge(ParseInteger(words[0]).value_or(0), words[1]);
-  const auto age = ParseInteger(words[2]);
-  {
-    const LockGuard lock(mutex_);
-    if (!age || !listensSince_ || askedAt - *age <= *listensSince_) return;
-    listensSince_.reset();
-  }
-  logger::Warning("the panel whose database this one has is alive, so this one leaves the nodes to it");
-  become(store::Lead::Contested);
+bool Leadership::Leads() const { return store::Leads(standing().value_or(store::Standing()).Lead); }
+
+std::string Leadership::Claim(std::int64_t nodeId) const {
+  const auto own = standing();
+  if (!own || own->Secret.empty()) return "";
+  const bool leads = store::Leads(own->Lead);
+  if (!leads && own->Lead != Lead::Waits) return "";
+  const LockGuard lock(mutex_);
+  const auto heard = heard_.find(nodeId);
+  const bool isAlone = heard == heard_.end() || heard->second.empty();
+  return sign(fmt::format("{} {} {}", leads ? own->Term : noTerm, name_, isAlone ? "-" : heard->second),
+              own->Secret);
 }
 
-void Leadership::judge(std::int64_t term, std::string_view proof) {
-  const auto line = store::GetLine(database_);
-  if (!line || term <= line->Term || !EqualInConstantTime(proof, proofOf(*line, term))) return;
+void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
+  const auto own = standing();
+  if (!own || others.empty()) return;
+  std::optional<Lead> next;
   {
     const LockGuard lock(mutex_);
-    latestTerm_ = std::max(latestTerm_, term);
+    isAnswered_ = true;
+    std::vector<std::string> names;
+    for (const std::string& text : Split(others, ',')) {
+      const auto claim = read(text, own->Secret);
+      if (!claim || claim->Name == name_ || names.size() == mostNames) continue;
+      names.push_back(claim->Name);
+      latestTerm_ = std::max(latestTerm_, claim->Term);
+      if (claim->Term != noTerm) heardAt_ = steady_();
+      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_);
+    }
+    heard_[nodeId] = Join(names, "+");
   }
-  if (!store::Leads(database_)) return;
-  logger::Warning("another panel with a copy of this database has taken over");
-  become(store::Lead::Replaced);
+  if (next) become(own->Lead, *next);
 }
 
 void Leadership::Look() {
-  const store::Lead lead = store::GetLead(database_);
-  const bool isAlone = lead == store::Lead::Waits && !hasNodes(database_);
+  const auto own = standing();
+  if (!own) return;
+  const bool isAsking = own->Lead == Lead::Waits && hasNodes(database_);
+  std::int64_t term = own->Term;
   {
     const LockGuard lock(mutex_);
-    if (lead != store::Lead::Waits && !store::Leads(lead)) listensSince_.reset();
-    else if (lead == store::Lead::Waits && !listensSince_) listensSince_ = steady_();
-    if (!listensSince_ || (!isAlone && steady_() - *listensSince_ < longestListening)) return;
+    if (isAsking) {
+      const UnixMs now = steady_();
+      const UnixMs since = now - *(listensSince_ = listensSince_.value_or(now));
+      const bool mayBeAlive = heardAt_ && now - *heardAt_ < freshness;
+      if (since < (mayBeAlive ? longestListening : listening)) return;
+    }
     listensSince_.reset();
+    if (own->Lead != Lead::Waits) return;
+    if (isAnswered_) term = std::max({now_(), term + 1, latestTerm_ + 1});
     isDecided_ = true;
   }
-  become(lead == store::Lead::Waits ? store::Lead::Leads : lead, now_());
+  become(Lead::Waits, Lead::Leads, term);
 }
 
 Result<void> Leadership::TakeOver() {
-  const std::int64_t known = TRY(store::GetLine(database_)).Term;
-  const std::int64_t term = [&] {
+  const std::int64_t latest = [&] {
     const LockGuard lock(mutex_);
-    listensSince_.reset();
     isDecided_ = true;
-    return std::max({now_(), known + 1, latestTerm_ + 1});
+    return latestTerm_;
   }();
-  return writer_.Run([&](store::Write& write) -> Result<void> {
-    TRY(store::SetLead(write, store::Lead::Leads));
-    return store::SetTerm(write, term);
+  const auto stored = writer_.Run([&](store::Write& write) -> Result<void> {
+    const std::int64_t own = TRY(store::GetStanding(write)).Term;
+    TRY(store::SetLead(write, Lead::Leads));
+    return store::SetTerm(write, std::max({now_(), own + 1, latest + 1}));
   });
+  const LockGuard lock(mutex_);
+  standing_.reset();
+  return stored;
 }
 
 void Leadership::FoundOlder() {
-  if (listen()) become(store::Lead::Older);
-}
-
-// Returns false if it listens already, or needn't any more.
-bool Leadership::listen() {
-  const LockGuard lock(mutex_);
-  if (isDecided_ || listensSince_) return false;
-  listensSince_ = steady_();
-  return true;
+  {
+    const LockGuard lock(mutex_);
+    if (isDecided_) return;
+  }
+  become(Lead::Leads, Lead::Older);
 }
 
 void Leadership::Forget() {
   const LockGuard lock(mutex_);
-  listensSince_.reset();
+  standing_.reset();
+  name_ = newName(now_());
+  heard_.clear();
   latestTerm_ = 0;
+  listensSince_.reset();
+  heardAt_.reset();
+  isAnswered_ = false;
   isDecided_ = false;
 }
 
-void Leadership::become(store::Lead lead, std::int64_t term) {
-  const auto stored = writer_.Run([&](store::Write& write) -> Result<void> {
-    TRY(store::SetLead(write, lead));
-    return term > TRY(store::GetLine(write)).Term ? store::SetTerm(write, term) : Result<void>();
+// Does nothing if the operator has decided otherwise meanwhile.
+void Leadership::become(Lead before, Lead after, std::int64_t term) {
+  const auto stored = writer_.Run([&](store::Write& write) -> Result<bool> {
+    const store::Standing now = TRY(store::GetStanding(write));
+    if (now.Lead != before) return false;
+    TRY(store::SetLead(write, after));
+    if (term > now.Term) TRY(store::SetTerm(write, term));
+    return true;
   });
-  logger::WarnIfFailed(stored, "note whether this panel leads its nodes");
+  if (logger::WarnIfFailed(stored, "note whether this panel leads its nodes") && *stored)
+    logger::Warning("{}", reasonFor(after));
+  const LockGuard lock(mutex_);
+  standing_.reset();
 }
 
 }  // namespace runtime

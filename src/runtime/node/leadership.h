@@ -1,10 +1,11 @@
 // Decides whether this panel leads, or another one that runs on a copy of the same database.
 //
-// With each call, a panel tells its node the term since which it leads, and hears from the node whether
-// others of its line are at work there (nodes/master_calls.h). So one that is to take over notices whether
-// the other is alive, and one whose place was taken learns of it. What a node says of a later term is signed
-// by the panel that has it. Thread-safe.
+// With each question how a node is, a panel sends it a claim, and gets those of others that call there
+// (nodes/master_calls.h). So one that is to take over notices whether the other is alive, and one whose place
+// was taken learns of it. Claims are signed, so that a node can only keep them back. Thread-safe.
 #pragma once
+
+#include <map>
 
 #include "base/mutex.h"
 #include "store/panel/lead.h"
@@ -14,15 +15,16 @@ namespace runtime {
 
 class Leadership {
  public:
-  Leadership(db::Database& database, store::Writer& writer, Clock now, Clock steady = SteadyClock)
-      : database_(database), writer_(writer), now_(std::move(now)), steady_(std::move(steady)) {}
+  Leadership(db::Database& database, store::Writer& writer, Clock now, Clock steady = SteadyClock);
 
-  // Returns what this panel tells its nodes as ClaimHeader.
-  std::string Claim() const;
+  // Whether this panel leads. Cheaper than store::Leads, as it remembers the answer.
+  bool Leads() const;
 
-  // Takes the OthersHeader of an answer to a call that began at `askedAt`, by the steady clock.
-  void Hear(std::string_view others, UnixMs askedAt);
-  UnixMs SteadyNow() const { return steady_(); }
+  // Returns what this panel sends the node as ClaimHeader; "" if it has nothing to claim.
+  std::string Claim(std::int64_t nodeId) const;
+
+  // Takes the OthersHeader of the node's answer, or "" if it has none.
+  void Hear(std::int64_t nodeId, std::string_view others);
 
   // Has a panel lead that was to take over, once nothing was heard of the other for half a minute. Call it
   // every second.
@@ -31,19 +33,15 @@ class Leadership {
   // This panel leads from now on, whatever others do. They hear of it from their nodes.
   Result<void> TakeOver();
 
-  // Call it when the nodes have seen a later database than this panel has.
+  // Call it when a node has seen a later database than this panel has.
   void FoundOlder();
-
-  // Call it when another panel with this one's GUID leads a node, too. Whoever has come later leaves it.
-  void FoundTwin() { listen(); }
 
   // Call it when the database has been replaced.
   void Forget();
 
  private:
-  bool listen();
-  void judge(std::int64_t term, std::string_view proof);
-  void become(store::Lead lead, std::int64_t term = 0);
+  std::optional<store::Standing> standing() const;
+  void become(store::Lead before, store::Lead after, std::int64_t term = 0);
 
   db::Database& database_;
   store::Writer& writer_;
@@ -51,8 +49,13 @@ class Leadership {
   const Clock steady_;
 
   mutable Mutex mutex_;
-  std::optional<UnixMs> listensSince_ GUARDED_BY(mutex_);  // whether the other panel is alive
-  std::int64_t latestTerm_ GUARDED_BY(mutex_) = 0;  // of which a node has told
+  mutable std::optional<store::Standing> standing_ GUARDED_BY(mutex_);
+  std::string name_ GUARDED_BY(mutex_);  // that nobody could know before this panel told it
+  std::map<std::int64_t, std::string> heard_ GUARDED_BY(mutex_);  // names of others, by node id
+  std::int64_t latestTerm_ GUARDED_BY(mutex_) = 0;  // of others
+  std::optional<UnixMs> listensSince_ GUARDED_BY(mutex_);
+  std::optional<UnixMs> heardAt_ GUARDED_BY(mutex_);  // when a node told of another that leads
+  bool isAnswered_ GUARDED_BY(mutex_) = false;  // by a node that tells of others
   bool isDecided_ GUARDED_BY(mutex_) = false;  // that this panel leads, although its data may be older
 };
 

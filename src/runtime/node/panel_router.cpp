@@ -7,12 +7,12 @@
 #include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
-#include "store/panel/lead.h"
 
 namespace runtime {
 
-PanelRouter::PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes)
-    : database_(database), local_(std::move(local)), transport_(nodes) {}
+PanelRouter::PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes,
+                         const Leadership* leadership)
+    : database_(database), local_(std::move(local)), transport_(nodes), leadership_(leadership) {}
 
 Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int64_t> nodeId) {
   if (!nodeId) return local_;
@@ -24,7 +24,7 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
 
 // The row is read under the mutex, so that no record from before an invalidation is kept after it.
 Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
-  if (!store::Leads(database_)) return Fail("this panel runs on a copy, and leaves the nodes to another");
+  if (leadership_ && !leadership_->Leads()) return Fail("this panel leaves the nodes to another one");
   const auto nodes = nodes_.Lock();
   TRY(Errand::Check());  // the id may be another node's now
   if (const auto known = nodes->find(nodeId); known != nodes->end()) return known->second;

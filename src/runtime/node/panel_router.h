@@ -8,6 +8,7 @@
 
 #include "base/threads/guarded.h"
 #include "db/database.h"
+#include "runtime/node/leadership.h"
 #include "runtime/node/remote.h"
 
 namespace runtime {
@@ -16,14 +17,15 @@ class PanelRouter final : public Router {
  public:
   // Without `nodes`, no node can be reached, and every change of a node's inbound is left to its
   // synchronization.
-  PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes = nullptr);
+  PanelRouter(db::Database& database, std::shared_ptr<Runtime> local, const NodeTransport* nodes = nullptr,
+              const Leadership* leadership = nullptr);
 
   Result<std::shared_ptr<Runtime>> RuntimeFor(std::optional<std::int64_t> nodeId) override;
   Result<PushPlan> NodePushPlan(const Inbound& inbound) override;
   void ApplyLocalServer(std::int64_t inboundId) override;
 
   // Returns the same object as RuntimeFor, but also for a disabled node. Fails with db::NotFound if there is
-  // no such node, and for any if this panel doesn't lead (store/panel/lead.h).
+  // no such node, and for any if this panel doesn't lead.
   Result<std::shared_ptr<Remote>> RemoteFor(std::int64_t nodeId);
 
   // Returns the nodes whose Remote is away. Their heartbeat may not have noticed yet.
@@ -41,6 +43,7 @@ class PanelRouter final : public Router {
   db::Database& database_;
   const std::shared_ptr<Runtime> local_;
   const NodeTransport* const transport_;
+  const Leadership* const leadership_;
 
   Guarded<std::unordered_map<std::int64_t, std::shared_ptr<Remote>>> nodes_;
 };

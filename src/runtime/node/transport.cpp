@@ -5,7 +5,6 @@
 #include "base/text/text.h"
 #include "net/http_url.h"
 #include "net/url.h"
-#include "runtime/node/headers.h"
 
 namespace runtime {
 namespace {
@@ -49,16 +48,12 @@ Result<net::Response> NodeTransport::Send(const Context& context, const Node& no
   if (!token.empty()) request.Headers.push_back({"Authorization", "Bearer " + token});
   request.Headers.push_back({"Accept", "application/json"});
   request.Headers.push_back({SenderHeader, sender_});
-  Leadership* const leadership = sources_.Leadership;
-  const UnixMs askedAt = leadership ? leadership->SteadyNow() : 0;
-  if (leadership) request.Headers.push_back({ClaimHeader, leadership->Claim()});
   request.Url = url.Text;
   request.Tls = TRY(tlsFor(node));
   request.AllowPrivate = node.AllowPrivateAddress;
   request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
   net::Response answer = TRY(sources_.Http.Send(context, std::move(request)));
-  if (leadership) leadership->Hear(answer.GetHeader(OthersHeader), askedAt);
   answer.Body = withoutToken(std::move(answer.Body), token);
   return answer;
 }

@@ -12,7 +12,6 @@
 #include "model/node.h"
 #include "net/certificates.h"
 #include "net/http_client.h"
-#include "runtime/node/leadership.h"
 
 namespace runtime {
 
@@ -28,8 +27,6 @@ class NodeTransport {
     // Returns the proxy that leads to a node's own outbound, or "" for a direct connection; see
     // store::Egress.
     std::function<std::string(std::int64_t nodeId)> ProxyUrl;
-
-    runtime::Leadership* Leadership = nullptr;  // only in tests is there none
   };
   explicit NodeTransport(Sources sources) : sources_(std::move(sources)), sender_(RandomText(32)) {}
 

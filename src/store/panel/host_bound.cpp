@@ -5,7 +5,6 @@
 #include "db/record.h"
 #include "model/panel/rows.h"
 #include "model/panel/subscription_formats.h"
-#include "store/panel/lead.h"
 #include "store/panel/setting_keys.h"
 
 namespace store {
@@ -56,7 +55,6 @@ Result<HostBoundSettings> CaptureHostBoundSettings(db::Handle& handle) {
 }
 
 Result<void> RestoreHostBoundSettings(db::Handle& imported, const HostBoundSettings& settings) {
-  TRY(KeepLine(imported));
   for (const std::string& key : keysOfMachine) TRY(restore(imported, key, settings));
   if (hasSubscriptionAddress(settings))
     for (const std::string& key : keysOfSubscriptionAddress()) TRY(restore(imported, key, settings));

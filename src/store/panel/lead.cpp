@@ -9,7 +9,6 @@ namespace store {
 namespace {
 
 constexpr const char* stateKey = "lead";
-constexpr const char* lineKey = "leadLine";
 constexpr const char* secretKey = "leadSecret";
 constexpr const char* termKey = "leadTerm";
 
@@ -35,25 +34,20 @@ const char* NameOf(Lead lead) {
   std::unreachable();
 }
 
-Lead GetLead(db::Handle& handle) {
-  const auto stored = ReadSettingRows(handle, {stateKey});
-  if (!stored || stored->empty()) return Lead::Leads;
-  const auto found = std::ranges::find(leads, stored->begin()->second, NameOf);
-  return found == std::end(leads) ? Lead::Leads : *found;
-}
-
-// An original has not noted its line: it is named after its GUID, and the id of its data is the secret.
-Result<Line> GetLine(db::Handle& handle) {
-  const auto stored = TRY(ReadSettingRows(handle, {lineKey, secretKey, termKey, "panelGuid", "dataId"}));
+// The secret of an original is the id of its data.
+Result<Standing> GetStanding(db::Handle& handle) {
+  const auto stored = TRY(ReadSettingRows(handle, {stateKey, secretKey, termKey, "dataId"}));
   const auto valueOf = [&](const char* key) {
     const auto found = stored.find(key);
     return found == stored.end() ? "" : found->second;
   };
-  const bool isNoted = stored.contains(lineKey);
-  return Line{.Id = valueOf(isNoted ? lineKey : "panelGuid"),
-              .Secret = valueOf(isNoted ? secretKey : "dataId"),
-              .Term = ParseInteger(valueOf(termKey)).value_or(0)};
+  const auto lead = std::ranges::find(leads, valueOf(stateKey), NameOf);
+  return Standing{.Lead = lead == std::end(leads) ? Lead::Leads : *lead,
+                  .Secret = valueOf(stored.contains(secretKey) ? secretKey : "dataId"),
+                  .Term = ParseInteger(valueOf(termKey)).value_or(0)};
 }
+
+Lead GetLead(db::Handle& handle) { return GetStanding(handle).value_or(Standing()).Lead; }
 
 Result<void> SetLead(db::Handle& handle, Lead lead) { return put(handle, stateKey, NameOf(lead)); }
 
@@ -62,10 +56,8 @@ Result<void> SetTerm(db::Handle& handle, std::int64_t term) {
 }
 
 Result<void> KeepLine(db::Handle& copy) {
-  const Line line = TRY(GetLine(copy));
-  if (line.Id.empty()) return {};
-  TRY(put(copy, lineKey, line.Id));
-  return put(copy, secretKey, line.Secret);
+  const std::string secret = TRY(GetStanding(copy)).Secret;
+  return secret.empty() ? Result<void>() : put(copy, secretKey, secret);
 }
 
 }  // namespace store

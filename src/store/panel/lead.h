@@ -21,6 +21,14 @@ enum class Lead {
 // Returns a word for the state, or "" for Leads.
 const char* NameOf(Lead lead);
 
+struct Standing {
+  store::Lead Lead = store::Lead::Leads;
+  std::string Secret;  // that only panels of the line know, not their nodes; "" before the first start
+  std::int64_t Term = 0;
+};
+
+Result<Standing> GetStanding(db::Handle& handle);
+
 // Returns Leads while the database can't tell.
 Lead GetLead(db::Handle& handle);
 
@@ -28,19 +36,11 @@ Lead GetLead(db::Handle& handle);
 inline bool Leads(Lead lead) { return lead == Lead::Leads || lead == Lead::Older; }
 inline bool Leads(db::Handle& handle) { return Leads(GetLead(handle)); }
 
-struct Line {
-  std::string Id;
-  std::string Secret;  // that only panels of the line know, not their nodes
-  std::int64_t Term = 0;
-};
-
-Result<Line> GetLine(db::Handle& handle);
-
 // These change settings. Call them in a write, or while nobody else uses the database.
 Result<void> SetLead(db::Handle& handle, Lead lead);
 Result<void> SetTerm(db::Handle& handle, std::int64_t term);
 
-// Has a copy stay in the line of its original. Call it before it gets another GUID or data id.
+// Has a copy stay in the line of its original. Call it before it gets another data id.
 Result<void> KeepLine(db::Handle& copy);
 
 }  // namespace store
