@@ -157,8 +157,10 @@ TEST_P(MasterCallsTest, ACopyThatReachesNoNodeYieldsToTheOldPanelOnceItDoes) {
   live(40, {old_.get(), copy_.get()});
   EXPECT_EQ(copy_->State(), "");
   isReached_ = true;
+  live(1, {old_.get(), copy_.get()});
+  EXPECT_EQ(copy_->State(), "waits") << "before it could change anything there";
   live(15, {old_.get(), copy_.get()});
-  EXPECT_EQ(copy_->State(), "replaced");
+  EXPECT_EQ(copy_->State(), "contested");
   EXPECT_EQ(old_->State(), "");
 }
 

@@ -15,8 +15,8 @@
 // A panel that leads yields to a later term, and for the same term, as a copy has that somebody has put in
 // place by hand, to whoever has started earlier. If it can't tell yet whether the later one is alive, it
 // waits, like a copy that is to take over: nobody leads while it listens for half a minute. After that it
-// leads with the latest term of all. If no node has told anything meanwhile, it keeps its term, and yields to
-// the original once one does.
+// leads with the latest term of all. If no node has answered meanwhile, it keeps its term, and yields to the
+// original once one does.
 namespace runtime {
 namespace {
 
@@ -49,14 +49,17 @@ std::optional<Claimed> read(const std::string& claim, const std::string& secret)
 }
 
 // Returns what becomes of a panel, called `name`, that hears the claim, or nullopt if nothing does.
-std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name) {
+// `hasGuessed` tells that it leads only because no node had answered.
+std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name,
+                            bool hasGuessed) {
   if (claim.Term == noTerm) return {};
   const bool isAlive = claim.Heard.contains(name);
   const bool isLater = claim.Term > own.Term;
   if (own.Lead == Lead::Waits && isAlive) return isLater ? Lead::Replaced : Lead::Contested;
   if (!store::Leads(own.Lead)) return {};
-  if (isLater) return isAlive ? Lead::Replaced : Lead::Waits;
-  if (isAlive && claim.Term == own.Term && claim.Name < name) return Lead::Replaced;
+  const bool isEarlier = claim.Term == own.Term && claim.Name < name;
+  if (isAlive && (isLater || isEarlier)) return Lead::Replaced;
+  if (isLater || (isEarlier && hasGuessed)) return Lead::Waits;
   return {};
 }
 
@@ -118,7 +121,7 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
   std::optional<Lead> next;
   {
     const LockGuard lock(mutex_);
-    isAnswered_ = true;
+    const bool hasGuessed = !std::exchange(isAnswered_, true) && isDecided_;
     std::vector<std::string> names;
     for (const std::string& text : Split(others, ',')) {
       const auto claim = read(text, own->Secret);
@@ -126,7 +129,7 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
       names.push_back(claim->Name);
       latestTerm_ = std::max(latestTerm_, claim->Term);
       if (claim->Term != noTerm) heardAt_ = steady_();
-      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_);
+      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_, hasGuessed);
     }
     heard_[nodeId] = Join(names, "+");
   }
