@@ -44,10 +44,11 @@ void TellEndingCertificates(Troubles& troubles, db::Handle& database,
       known->Servers.push_back(server);
     else all.push_back({certificate, {server}});
   };
-  // The database tells its own troubles.
+  // Apps know an inbound's own certificate by its hash, so its end cuts nobody off. The database tells its
+  // own troubles.
   for (const Inbound& inbound : store::GetShownCertificates(database).value_or(std::vector<Inbound>()))
     for (const net::ServedCertificate& certificate : CertificatesOf(inbound))
-      note(fmt::format("inbound {}", Quoted(inbound.Tag)), certificate);
+      if (certificate.IsTrusted) note(fmt::format("inbound {}", Quoted(inbound.Tag)), certificate);
   for (const auto& [server, certificate] : others)
     if (certificate) note(server, *certificate);
 

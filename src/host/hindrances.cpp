@@ -2,7 +2,10 @@
 
 #include "base/logging/logger.h"
 #include "base/maps.h"
+#include "model/inbounds/certificates.h"
 #include "model/inbounds/tags.h"
+#include "store/inbounds/rows.h"
+#include "store/nodes/rows.h"
 #include "store/views/service.h"
 
 namespace host {
@@ -19,7 +22,7 @@ void Hindrances::Look() {
   Seen seen;
   const auto looked = [&]() -> Result<void> {
     TRY(lookAtCore(seen));
-    for (const auto& [id, node] : sources_.GetNodes()) TRY(lookAtNode(id, node, seen));
+    TRY(lookAtNodes(seen));
     seen.EndedCertificates = TRY(endedCertificates());
     return {};
   };
@@ -42,6 +45,17 @@ Result<void> Hindrances::lookAtCore(Seen& seen) {
   return {};
 }
 
+// Of a node that the operator has switched off, nothing is known but whether it was away by then.
+Result<void> Hindrances::lookAtNodes(Seen& seen) const {
+  const std::map<std::int64_t, NodeService> services = sources_.GetNodes();
+  for (const Node& node : TRY(store::GetNodes(sources_.Database)))
+    if (const auto service = services.find(node.Id); node.Enable && service != services.end())
+      TRY(lookAtNode(node.Id, service->second, seen));
+    else if (!node.Enable && node.Status == "offline")
+      note(Hindrance::ServerAway, TRY(store::InboundsOn(sources_.Database, node.Id)), seen);
+  return {};
+}
+
 Result<void> Hindrances::lookAtNode(std::int64_t id, const NodeService& node, Seen& seen) const {
   db::Handle& database = sources_.Database;
   if (node.Unanswered >= lasting) {
@@ -59,15 +73,25 @@ Result<void> Hindrances::lookAtNode(std::int64_t id, const NodeService& node, Se
 Result<std::unordered_map<std::int64_t, UnixMs>> Hindrances::endedCertificates() {
   const UnixMs now = clock_();
   if (!IsRecent(now, certificatesReadAt_, betweenCertificates)) {
-    endedCertificates_ = TRY(store::FindEndedCertificates(sources_.Database, now));
+    endedCertificates_.clear();
+    for (const Inbound& inbound : TRY(store::GetShownCertificates(sources_.Database)))
+      for (const net::ServedCertificate& shown : CertificatesOf(inbound))
+        if (shown.IsTrusted && shown.NotAfter <= now)
+          endedCertificates_[inbound.Id] = std::max(endedCertificates_[inbound.Id], shown.NotAfter);
     certificatesReadAt_ = now;
   }
   return endedCertificates_;
 }
 
+std::vector<std::int64_t> Hindrances::Unserving() const {
+  const auto seen = seen_.Lock();
+  return KeysOf(seen->Inbounds);
+}
+
 std::set<std::string> Hindrances::BeyondIPs() const {
   std::set<std::string> emails = sources_.GetBeyondIPs();
-  emails.merge(seen_.Get().BeyondIPs);
+  const auto seen = seen_.Lock();
+  emails.insert(seen->BeyondIPs.begin(), seen->BeyondIPs.end());
   return emails;
 }
 
@@ -77,17 +101,20 @@ Result<std::unordered_map<std::string, ClientService>> Hindrances::ServicesOf(
   std::unordered_map<std::string, ClientService> services;
   if (emails.empty()) return services;
   auto stored = TRY(store::ReadServiceFacts(sources_.Database, emails, now));
-  const std::set<std::string> beyondIPs = BeyondIPs();
-  const Seen seen = seen_.Get();
-  for (auto& [email, client] : stored) {
-    ServiceFacts& facts = client.Facts;
-    for (ServiceFacts::Place& place : facts.Places) {
-      place.Hindrance = ValueIn(seen.Inbounds, place.Inbound).value_or("");
-      place.CertificateEnd = ValueIn(seen.EndedCertificates, place.Inbound).value_or(0);
+  const std::set<std::string> beyondIPs = sources_.GetBeyondIPs();
+  {
+    const auto seen = seen_.Lock();
+    for (auto& [email, client] : stored) {
+      for (ServiceFacts::Place& place : client.Facts.Places) {
+        place.Hindrance = ValueIn(seen->Inbounds, place.Inbound).value_or("");
+        place.CertificateEnd = ValueIn(seen->EndedCertificates, place.Inbound).value_or(0);
+      }
+      client.Facts.IsBeyondIPs = beyondIPs.contains(email) || seen->BeyondIPs.contains(email);
     }
-    facts.IsBeyondIPs = beyondIPs.contains(email);
-    facts.IsBeyondDevices = client.HasAllDevices && sources_.HasRefusedDevice(client.SubID);
-    services.emplace(email, ServiceOf(facts, now));
+  }
+  for (auto& [email, client] : stored) {
+    client.Facts.IsBeyondDevices = client.HasAllDevices && sources_.HasRefusedDevice(client.SubID);
+    services.emplace(email, ServiceOf(client.Facts, now));
   }
   return services;
 }

@@ -44,6 +44,9 @@ class Hindrances {
   Result<std::unordered_map<std::string, ClientService>> ServicesOf(
       const std::vector<std::string>& emails) const;
 
+  // Returns the ids of the inbounds where nobody is served now, though they are enabled.
+  std::vector<std::int64_t> Unserving() const;
+
   // Returns the clients who are kept within their IP limits, here or on a node.
   std::set<std::string> BeyondIPs() const;
 
@@ -55,6 +58,7 @@ class Hindrances {
   };
 
   Result<void> lookAtCore(Seen& seen);
+  Result<void> lookAtNodes(Seen& seen) const;
   Result<void> lookAtNode(std::int64_t id, const NodeService& node, Seen& seen) const;
   Result<std::unordered_map<std::int64_t, UnixMs>> endedCertificates();
   static void note(std::string_view hindrance, const std::vector<std::int64_t>& inbounds, Seen& seen);

@@ -20,4 +20,7 @@ struct CertificateFacts {
 
 Result<CertificateFacts> ReadCertificateFacts(const std::string& der);
 
+// VerifyChain (net/certificates.h) fails with it if nothing but the time speaks against the certificates.
+inline constexpr ErrorKind CertificateEnded;
+
 }  // namespace net

@@ -15,6 +15,7 @@
 #include "base/text/text.h"
 #include "net/address_guard.h"
 #include "net/authorities.h"
+#include "net/certificate_facts.h"
 
 namespace net {
 namespace {
@@ -257,7 +258,10 @@ Result<void> VerifyChain(const std::vector<std::string>& chain, const std::strin
   const bool valid = X509_verify_cert(check.get()) == 1;
   ERR_clear_error();
   if (valid) return {};
-  return Fail("{}", X509_verify_cert_error_string(X509_STORE_CTX_get_error(check.get())));
+  // The time is looked at last, when everything else is right.
+  const int error = X509_STORE_CTX_get_error(check.get());
+  const char* const reason = X509_verify_cert_error_string(error);
+  return error == X509_V_ERR_CERT_HAS_EXPIRED ? FailAs(CertificateEnded, "{}", reason) : Fail("{}", reason);
 }
 
 Result<std::string> CertificateSha256(std::string_view pem) {

@@ -44,11 +44,12 @@ std::optional<ServedCertificate> read(std::string_view pem) {
   if (!chain || chain->empty()) return std::nullopt;
   auto facts = ReadCertificateFacts(chain->front());
   if (!facts) return std::nullopt;
+  const auto verified = VerifyChain(*chain);
   ServedCertificate certificate{.Sha256 = Sha256Hex(chain->front()),
                                 .Names = std::move(facts->DnsNames),
                                 .NotAfter = facts->NotAfter,
                                 .RenewBy = renewByOf(*facts),
-                                .IsTrusted = VerifyChain(*chain).has_value()};
+                                .IsTrusted = verified || verified.error().Is(CertificateEnded)};
   std::ranges::move(facts->Addresses, std::back_inserter(certificate.Names));
   return certificate;
 }

@@ -17,7 +17,7 @@ struct ServedCertificate {
   std::vector<std::string> Names;  // and addresses; "*.example.com" stands for any one label before the rest
   UnixMs NotAfter = 0;
   UnixMs RenewBy = 0;  // a renewal that hasn't come by then has probably failed; 0 if unknown
-  bool IsTrusted = false;  // it is valid now, and an authority that this machine trusts vouches for it
+  bool IsTrusted = false;  // an authority that this machine trusts vouches for it, or did until its end
 
   // Hashes of those that had its place before, the latest first. Known only of stored certificates.
   std::vector<std::string> Earlier;

@@ -22,7 +22,7 @@ struct Site::Visit {
   std::vector<web::Header> Headers;  // sent with any response, errors included
   bool IsLegacy = false;  // see Routes::Match
   bool IsDownload = false;
-  bool IsAdmitted = false;  // as a device of the client
+  std::optional<std::string_view> Refusal;  // see Query; nullopt until the device was looked at
   LongDocuments::Place Place;
 };
 
@@ -180,7 +180,7 @@ Result<web::Response> Site::serveDetected(Visit& visit) {
 
 Result<web::Response> Site::hwidStatus(const Visit& visit) {
   const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId));
-  if (!slots) return web::Bare(404);
+  if (!slots || !slots->AreInUse) return web::Bare(404);
   const bool isLimited = slots->Limit > 0;
   const json::object status{{"active", isLimited},
                             {"limit", slots->Limit},
@@ -190,7 +190,7 @@ Result<web::Response> Site::hwidStatus(const Visit& visit) {
   return web::Response{.ContentType = jsonText, .Body = CompactJson(status)};
 }
 
-Result<void> Site::admitDevice(Visit& visit) {
+Result<std::string_view> Site::refusalOf(Visit& visit) {
   const auto header = [&](std::string_view name) { return std::string(visit.Request.GetHeader(name)); };
   const store::Device device{header("X-HWID"), header("User-Agent"), header("X-Device-OS"),
                              header("X-Ver-OS"), header("X-Device-Model")};
@@ -201,8 +201,8 @@ Result<void> Site::admitDevice(Visit& visit) {
                                     {"X-Hwid-Limit", verdict.Slots.AreFull()},
                                     {"X-Hwid-Max-Devices-Reached", verdict.Outcome == Verdict::Surplus}})
     if (holds) visit.Headers.push_back({name, "true"});
-  return verdict.Outcome == Verdict::Allowed ? Result<void>()
-                                             : FailAs(refusedDevice, "the device is refused");
+  if (verdict.Outcome == Verdict::Allowed) return "";
+  return verdict.Outcome == Verdict::Surplus ? "Too many devices" : "App not supported";
 }
 
 // The page --------------------------------------------------------------------------------------------------
@@ -275,10 +275,14 @@ Result<web::Response> Site::serveClashBody(Visit& visit) {
 }
 
 Result<Content> Site::collect(Visit& visit, Format format, Audience audience) {
-  if (audience == Audience::App && !std::exchange(visit.IsAdmitted, true)) TRY(admitDevice(visit));
-  Content content = TRY(sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience}));
-  if (content.IsPartial && audience == Audience::App)
-    return FailAs(incomplete, "an external subscription was not read yet");
+  const bool isApp = audience == Audience::App;
+  if (isApp && !visit.Refusal) visit.Refusal = TRY(refusalOf(visit));
+  const std::string_view refusal = isApp ? *visit.Refusal : "";
+  Content content =
+      TRY(sources_.Collector.Collect({visit.SubId, visit.Origin.Host, format, audience, refusal}));
+  if (!refusal.empty() && content.Info.Is == InfoEntry::None)
+    return FailAs(refusedDevice, "the device is refused");
+  if (content.IsPartial && isApp) return FailAs(incomplete, "an external subscription was not read yet");
   if (!visit.Place) {
     auto place = longDocuments_.Begin(content);
     if (!place) return FailAs(incomplete, "{}", place.error().Text);
@@ -299,7 +303,8 @@ Metadata Site::metadataFor(const Visit& visit, const Content& content) const {
 web::Response Site::deliver(const Visit& visit, const Content& content, const char* type, std::string body) {
   web::Response response{.ContentType = type, .Body = std::move(body)};
   headers_.Apply(visit.UserAgent, content.Userinfo, metadataFor(visit, content), response);
-  if (visit.Request.Method == "GET") sources_.Fetches.RecordSubscriptionFetch(visit.SubId);
+  if (visit.Request.Method == "GET" && visit.Refusal->empty())
+    sources_.Fetches.RecordSubscriptionFetch(visit.SubId);
   return response;
 }
 

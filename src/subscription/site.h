@@ -49,7 +49,7 @@ class Site {
   web::Response route(web::Request& request);
   Result<web::Response> serve(Format format, Visit& visit);
   Result<web::Response> hwidStatus(const Visit& visit);
-  Result<void> admitDevice(Visit& visit);
+  Result<std::string_view> refusalOf(Visit& visit);
 
   Result<std::optional<json::object>> buildSubPageData(Visit& visit);
   Result<web::Response> serveSubPage(Visit& visit);

@@ -49,9 +49,9 @@ class ToldServiceTest : public test::ApiTest {
                                                  .Languages = languages_,
                                                  .Panel = Panel().Notify.TelegramSources,
                                                  .Memory = memory_});
-    for (const char* node : {"sound", "away", "stopped"})
+    for (const char* node : {"sound", "away", "stopped", "given up"})
       execute("INSERT INTO nodes (name) VALUES (?)", std::string(node));
-    execute("UPDATE nodes SET enable = TRUE");
+    execute("UPDATE nodes SET enable = id < 4, status = CASE id WHEN 4 THEN 'offline' ELSE 'online' END");
   }
 
   void TearDown() override {
@@ -103,8 +103,18 @@ class ToldServiceTest : public test::ApiTest {
 
   std::string list(const std::string& email) {
     const json::object page = Get("/clients/list/paged?words=" + email);
-    const std::string listed = described(FirstOf(page.at("obj"), "items"));
+    const json::value& client = FirstOf(page.at("obj"), "items");
+    const std::string listed = described(client);
     EXPECT_EQ(described(Get("/clients/get/" + email).at("obj")), listed);
+    const json::object whole = Get("/clients/list");
+    for (const json::value& one : whole.at("obj").as_array())
+      if (FindText(one, "email") == email) {
+        EXPECT_EQ(described(one), listed);
+      }
+    // Only those whom a server lets in count as active.
+    const json::object active = Get("/clients/list/paged?filter=active&words=" + email);
+    EXPECT_EQ(At(active.at("obj"), "filtered") == json::value(1), At(client, "served") == json::value(true))
+        << email;
     return listed;
   }
 
@@ -171,8 +181,9 @@ class ToldServiceTest : public test::ApiTest {
 
 TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   const std::int64_t home = addInbound("home"), berlin = addInbound("berlin", 2),
-                     riga = addInbound("riga", 3), oslo = addInbound("oslo"), rome = addInbound("rome"),
-                     off = addInbound("off"), own = addInbound("own", 0);
+                     riga = addInbound("riga", 3), kyiv = addInbound("kyiv", 4), oslo = addInbound("oslo"),
+                     rome = addInbound("rome"), bonn = addInbound("bonn"), off = addInbound("off"),
+                     own = addInbound("own", 0);
   const struct {
     const char* Email;
     std::vector<std::int64_t> Inbounds;
@@ -185,8 +196,9 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {"usedUp", "usedUp", "Traffic Depleted", "⛔ The traffic is used up", "The traffic is used up"}},
       {"disabled", {home}, {"off", "off", "Switched off", "⛔ Switched off", "Switched off"}},
       {"homeless", {home}, {"noServer", "noServer", "No server", "⛔ No server", "No server"}},
-      // His apps keep what they have until the inbound is on again.
-      {"inboundoff", {off}, {"inboundOff", "inboundOff", "", "⛔ Server switched off", "Server switched off"}},
+      {"inboundoff",
+       {off},
+       {"inboundOff", "inboundOff", "Server switched off", "⛔ Server switched off", "Server switched off"}},
       {"crowd",
        {home},
        {"beyondIps", "beyondIps", "Too many devices at once", "⚠️ Too many devices at once",
@@ -201,6 +213,15 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {berlin},
        {"serverAway", "serverAway", "Server not reachable", "⛔ Server can't be reached",
         "Server can't be reached"}},
+      {"givenup",
+       {kyiv},
+       {"serverAway", "serverAway", "Server not reachable", "⛔ Server can't be reached",
+        "Server can't be reached"}},
+      {"unlucky",
+       {berlin, riga},
+       {"coreStopped somewhere, serverAway somewhere", "coreStopped", "Server stopped",
+        "⛔ Server stopped: riga, ⛔ Server can't be reached: berlin",
+        "Server stopped: riga\nServer can't be reached: berlin"}},
       {"partly",
        {home, berlin},
        {"serverAway somewhere", "serverAway at berlin", "", "⚠️ Server can't be reached: berlin",
@@ -213,6 +234,8 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {rome},
        {"endedCertificate", "endedCertificate", "", "⚠️ The server's certificate has ended",
         "The server's certificate has ended"}},
+      {"newcomer", {rome}, {"", "", "", "", "Enabled"}},
+      {"ownhash", {bonn}, {"", "", "", "", "Enabled"}},
       {"devices",
        {home},
        {"beyondDevices", "beyondDevices", "", "⚠️ A further device was refused",
@@ -221,8 +244,11 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   for (const auto& one : cases) addClient(one.Email, one.Inbounds);
 
   execute("UPDATE inbounds SET enable = FALSE WHERE id = ?", off);
+  execute("UPDATE inbounds SET certificates = ? WHERE id = ?",
+          fmt::format(R"([{{"notAfter":{},"trusted":true}}])", Now), rome);
   execute("UPDATE inbounds SET certificates = ? WHERE id = ?", fmt::format(R"([{{"notAfter":{}}}])", Now),
-          rome);
+          bonn);
+  execute("UPDATE clients SET created_at = 1 WHERE email <> 'newcomer'");
   execute("UPDATE clients SET expiry_time = 1 WHERE email = 'ended'");
   execute("UPDATE clients SET total_gb = 1 WHERE email = 'usedup'");
   execute("UPDATE client_traffics SET up = 1 WHERE email = 'usedup'");

@@ -16,7 +16,9 @@ class EndingCertificatesTest : public test::StoreTest {
  protected:
   static net::ServedCertificate make(const std::string& name, UnixMs begins) {
     const net::KeyPair pair = net::SelfSigned({name}, begins).value();
-    return net::ServedCertificates(SystemClock).Find(pair.CertificatePem).value();
+    auto certificate = net::ServedCertificates(SystemClock).Find(pair.CertificatePem).value();
+    certificate.IsTrusted = true;
+    return certificate;
   }
   void add(const std::string& tag, const net::ServedCertificate& certificate, Inbound inbound) {
     inbound.Tag = tag;
@@ -31,9 +33,12 @@ TEST_P(EndingCertificatesTest, AreToldOfAllServersInTime) {
   net::ServedCertificate olderNodes = other;
   olderNodes.RenewBy = 0;
   olderNodes.Sha256 = "another";
+  net::ServedCertificate own = one;  // apps know it by its hash
+  own.IsTrusted = false;
   add("web", one, {.Enable = true});
   add("far", one, {.Enable = true, .NodeID = 1});
   add("off", other, {.Enable = false});
+  add("own", own, {.Enable = true});
   add("older", olderNodes, {.Enable = true, .NodeID = 2});
 
   const auto troublesAt = [&](UnixMs now) {

@@ -82,6 +82,14 @@ TEST_F(ServedCertificatesTest, NoticesWithinAMinuteWhoVouches) {
   EXPECT_TRUE(certificates_.Find(file)->IsTrusted);
 }
 
+TEST_F(ServedCertificatesTest, TellsWhoVouchedForOneThatHasEnded) {
+  const std::string ended = SelfSigned({"panel.example"}, 1'000'000'000'000).value().CertificatePem;
+  EXPECT_FALSE(certificates_.Find(ended)->IsTrusted);
+  const test::TrustedCertificate authority({ended, ""});
+  now_ += 60'000;
+  EXPECT_TRUE(certificates_.Find(ended)->IsTrusted);
+}
+
 TEST(ServedCertificateTest, IsForItsNamesAndAddresses) {
   const ServedCertificate certificate{.Names = {"*.Example.org", "b.test", "::1"}};
   for (const char* host : {"a.example.org", "B.TEST", "[::1]", "0:0::1"})

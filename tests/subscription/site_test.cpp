@@ -286,6 +286,21 @@ TEST_P(SiteTest, TheDeviceGateGuardsEveryBodyButNotThePage) {
   EXPECT_EQ(lastFetch(), Now);
 }
 
+TEST_P(SiteTest, ARefusedDeviceReadsWhyIfAppsAreToldOfTheUsage) {
+  Execute("UPDATE clients SET limit_hwid = 1");
+  restart({{"subInfoNodeEnable", "true"}, {"subEncrypt", "false"}});
+  EXPECT_THAT(get("/sub/sub", {{"X-HWID", "phone-1"}}, "HEAD").Body, HasSubstr("vless://"));
+  for (const char* target : {"/sub/sub", "/json/sub", "/clash/sub"})
+    for (const auto& [device, reason] :
+         {std::pair("phone-2", "Too many devices"), {"", "App not supported"}}) {
+      const web::Response refused = get(target, {{"X-HWID", device}});
+      EXPECT_EQ(refused.Status, 200);
+      EXPECT_THAT(UrlDecode(refused.Body), HasSubstr(fmt::format("🚫 ann | {}", reason)));
+      EXPECT_THAT(refused.Body, testing::Not(HasSubstr("vless")));
+    }
+  EXPECT_EQ(lastFetch(), 0);
+}
+
 TEST_P(SiteTest, TheInfoDocumentHasThePagesDataWithoutLinks) {
   AddHost({.InboundId = 1, .Address = "a"});
   AddHost({.InboundId = 1, .Address = "b"});

@@ -49,6 +49,7 @@ struct ClientDetails {
   Ids InboundIds;
   std::vector<ClientExternalLink> ExternalLinks;
   std::int64_t UsedTraffic = 0;
+  bool IsServed = true;
   std::vector<Hindrance> Hindrances;
   RawJson TunnelAllowedIPs;
 
@@ -58,6 +59,7 @@ struct ClientDetails {
         Key<&ClientDetails::InboundIds>("inboundIds").ShowEmptyList(),
         Nested<&ClientDetails::ExternalLinks>("externalLinks"),
         Key<&ClientDetails::UsedTraffic>("usedTraffic").Means(InBytes),
+        Key<&ClientDetails::IsServed>("served").Means("whether any server lets him in now"),
         Nested<&ClientDetails::Hindrances>("hindrances")
             .Means("why he isn't served as he should be, the most important first")
             .OmitEmpty(),
@@ -88,8 +90,9 @@ Result<ClientDetails> detailsOf(const Services& panel, ClientRecord client) {
   if (const auto traffic = store::GetActiveClientTraffics(database, {details.Client.Email}, panel.Now());
       traffic && !traffic->empty())
     details.UsedTraffic = store::UsedTraffic(traffic->front().Up, traffic->front().Down);
-  details.Hindrances =
-      TRY(panel.Host.Hindrances.ServicesOf({details.Client.Email}))[details.Client.Email].Hindrances;
+  ClientService service = TRY(panel.Host.Hindrances.ServicesOf({details.Client.Email}))[details.Client.Email];
+  details.IsServed = service.IsServed;
+  details.Hindrances = std::move(service.Hindrances);
   return details;
 }
 
@@ -109,8 +112,20 @@ Result<std::vector<ClientDetails>> detailsOf(const Services& panel, std::vector<
   return all;
 }
 
+Result<void> addServices(const Services& panel, auto& clients) {
+  auto services = TRY(panel.Host.Hindrances.ServicesOf(EmailsOf(clients)));
+  for (store::ListedClient& client : clients) {
+    ClientService& service = services[client.Email];
+    client.IsServed = service.IsServed;
+    client.Hindrances = std::move(service.Hindrances);
+  }
+  return {};
+}
+
 Answer listClients(const Services& panel, web::Request&) {
-  return TRY(store::ListClients(panel.Storage.Database, panel.Now()));
+  auto clients = TRY(store::ListClients(panel.Storage.Database, panel.Now()));
+  TRY(addServices(panel, clients));
+  return clients;
 }
 
 // A parameter with an empty value counts as absent.
@@ -131,10 +146,9 @@ Answer listPaged(const Services& panel, web::Request& request) {
                            {.Now = panel.Now(),
                             .ExpireDiff = panel.Storage.Settings.Get<&AllSetting::ExpireDiff>().value_or(0),
                             .TrafficDiff = panel.Storage.Settings.Get<&AllSetting::TrafficDiff>().value_or(0),
-                            .Online = panel.Core.Xray.Online().GetOnlineClients()}));
-  auto services = TRY(panel.Host.Hindrances.ServicesOf(EmailsOf(page.Items)));
-  for (store::ClientSlim& client : page.Items)
-    client.Hindrances = std::move(services[client.Email].Hindrances);
+                            .Online = panel.Core.Xray.Online().GetOnlineClients(),
+                            .Unserving = panel.Host.Hindrances.Unserving()}));
+  TRY(addServices(panel, page.Items));
   return page;
 }
 
@@ -383,7 +397,7 @@ Answer getNamesakes(const Services& panel, web::Request&) {
 
 constexpr const char* clientExample =
     R"({"client":{"id":1,"email":"ann","subId":"k3j5","enable":true},"inboundIds":[1,3],"externalLinks":[],)"
-    R"("usedTraffic":0,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
+    R"("usedTraffic":0,"served":true,"tunnelAllowedIPs":{"3":"10.0.0.2/32"}})";
 
 constexpr const char* wholeClient =
     R"({"email": "anna", "subId": "k3j5x8", "enable": true, "totalGB": 53687091200, "expiryTime": 1924992000000,)"
@@ -396,7 +410,7 @@ constexpr Route clientRoutes[] = {
      .Handler = listClients,
      .Failed = cantReadClients,
      .Summary = "List all clients with their inbounds and traffic",
-     .Reply = ListShape<ClientWithAttachments>()},
+     .Reply = ListShape<store::ListedClient>()},
     {.Method = "GET",
      .Pattern = "/clients/list/paged",
      .Handler = listPaged,

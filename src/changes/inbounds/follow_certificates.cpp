@@ -30,7 +30,7 @@ constexpr UnixMs untilCoreReads = 60 * 60 * 1000;
 
 // Whether apps that are told of `next` accept a server that shows `shown` until the core has read the files.
 bool passesFor(const ServedCertificate& shown, const ServedCertificate& next, UnixMs now) {
-  if (!next.IsTrusted) return shown.Sha256 == next.Sha256;  // they accept no other
+  if (!next.IsTrusted || next.NotAfter <= now) return shown.Sha256 == next.Sha256;  // they accept no other
   const auto isShown = [&](const std::string& name) { return shown.IsFor(name); };
   return shown.IsTrusted && shown.NotAfter > now + untilCoreReads && std::ranges::all_of(next.Names, isShown);
 }

@@ -213,15 +213,17 @@ void Devices::StoreSightings() {
 
 Result<std::optional<DeviceSlots>> Devices::SlotsOf(const std::string& subId) {
   if (subId.empty() || !db::CanStoreText(database_, subId)) return std::nullopt;
-  const auto limits = TRY(reads_.Query<std::optional<std::int64_t>>(
-      "SELECT MAX(limit_hwid) FROM clients WHERE sub_id = ? AND enable", subId));
-  if (!limits.at(0)) return std::nullopt;
+  const auto clients = TRY((reads_.Query<bool, std::int64_t>(
+      "SELECT enable, limit_hwid FROM clients WHERE sub_id = ? ORDER BY enable DESC, limit_hwid DESC LIMIT 1",
+      subId)));
+  if (clients.empty()) return std::nullopt;
+  const auto& [areInUse, limit] = clients.front();
   auto hashes = TRY(storedHashes(reads_, subId));
   {
     const LockGuard lock(mutex_);
     addUnstored(subId, hashes);
   }
-  return DeviceSlots{.Limit = std::max<std::int64_t>(*limits[0], 0), .Taken = std::ssize(hashes)};
+  return DeviceSlots{std::max<std::int64_t>(limit, 0), std::ssize(hashes), areInUse};
 }
 
 Result<std::vector<DeviceInfo>> Devices::List(const std::string& email) {

@@ -33,6 +33,7 @@ struct Device {
 struct DeviceSlots {
   std::int64_t Limit = 0;  // 0 is unlimited
   std::int64_t Taken = 0;
+  bool AreInUse = true;  // false if none of its clients is enabled
 
   bool AreFull() const { return Limit > 0 && Taken >= Limit; }
 };
@@ -71,7 +72,7 @@ class Devices {
   // first thousand.
   Result<DeviceVerdict> Admit(const std::string& subId, const Device& device);
 
-  // Returns nullopt if no enabled client has the subscription id.
+  // Returns nullopt if no client has the subscription id.
   Result<std::optional<DeviceSlots>> SlotsOf(const std::string& subId);
 
   // Whether a device was refused for want of a slot within a day, as far as this process knows.

@@ -71,9 +71,9 @@ Result<std::vector<Inbound>> GetOwnCertificates(db::Handle& handle) {
 
 Result<std::vector<Inbound>> GetShownCertificates(db::Handle& handle) {
   std::vector<Inbound> inbounds;
-  for (auto& [tag, certificates] : TRY((handle.Query<std::string, std::string>(
-           "SELECT tag, certificates FROM inbounds WHERE enable AND certificates <> '' ORDER BY id"))))
-    inbounds.push_back({.Tag = std::move(tag), .Certificates = {std::move(certificates)}});
+  for (auto& [id, tag, certificates] : TRY((handle.Query<std::int64_t, std::string, std::string>(
+           "SELECT id, tag, certificates FROM inbounds WHERE enable AND certificates <> '' ORDER BY id"))))
+    inbounds.push_back({.Id = id, .Tag = std::move(tag), .Certificates = {std::move(certificates)}});
   return inbounds;
 }
 

@@ -80,7 +80,7 @@ class ClientQuery {
   // One of the columns contains the text; those with words also with letters like its own.
   void whereText(const std::string& wanted, const Columns& words, const Columns& keys);
   void whereState(const std::vector<std::string>& states);
-  // A condition: he would have no server if these inbounds were gone.
+  // A condition: no other inbound than these serves him. Those that are switched off serve nobody.
   Sql hasNoServerBut(const std::vector<std::int64_t>& inbounds) const;
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
 
@@ -118,7 +118,7 @@ Sql ClientQuery::StateOf() const {
                        "(NOT c.enable AND ct.{3}) THEN {1} WHEN NOT c.enable THEN {2} WHEN ",
                        used_, int(State::Depleted), int(State::Deactive), EndedByLimits),
            criteria_.Now)
-      .Add(hasNoServerBut({}))
+      .Add(hasNoServerBut(criteria_.Unserving))
       .Add(fmt::format(" THEN {1} WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
                        "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {2} ELSE {3} END",
                        used_, int(State::NoServer), int(State::Expiring), int(State::Active)),
@@ -146,11 +146,16 @@ void ClientQuery::Apply(const ClientPageParams& params) {
         "WHERE ci.client_id = c.id AND " +
             db::In(handle_, "LOWER(i.protocol)") + ")",
         db::List(protocols));
-  if (const auto ids = numbers(params.Inbound); !ids.empty())
+  const auto whereOnOneOf = [&](const std::vector<std::int64_t>& ids) {
     where("EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id AND " +
               db::InNumbers(handle_, "ci.inbound_id") + ")",
           db::List(ids));
-  if (const auto ids = numbers(params.OnlyInbound); !ids.empty()) where(hasNoServerBut(ids));
+  };
+  if (const auto ids = numbers(params.Inbound); !ids.empty()) whereOnOneOf(ids);
+  if (const auto ids = numbers(params.OnlyInbound); !ids.empty()) {
+    whereOnOneOf(ids);
+    where(hasNoServerBut(ids));
+  }
   if (const auto states = lowered(params.Filter); !states.empty()) whereState(states);
   if (params.ExpiryFrom > 0 || params.ExpiryTo > 0) where("c.expiry_time > 0");
   if (params.ExpiryFrom > 0) where("c.expiry_time >= ?", params.ExpiryFrom);
@@ -175,7 +180,9 @@ void ClientQuery::Apply(const ClientPageParams& params) {
 
 Sql ClientQuery::hasNoServerBut(const std::vector<std::int64_t>& inbounds) const {
   Sql sql;
-  sql.Add("(NOT EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id");
+  sql.Add(
+      "(NOT EXISTS (SELECT 1 FROM client_inbounds AS ci WHERE ci.client_id = c.id "
+      "AND ci.inbound_id NOT IN (SELECT id FROM inbounds WHERE NOT enable)");
   if (!inbounds.empty()) sql.Add(" AND NOT " + db::InNumbers(handle_, "ci.inbound_id"), db::List(inbounds));
   return sql.Add(") AND NOT ").Add(HasOtherServers(criteria_.Now)).Add(")");
 }
@@ -338,15 +345,15 @@ Result<std::vector<std::string>> listGroupNames(db::Handle& handle) {
 
 }  // namespace
 
-Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now) {
+Result<std::vector<ListedClient>> ListClients(db::Handle& handle, UnixMs now) {
   std::unordered_map<std::int64_t, std::vector<std::int64_t>> inbounds;
   for (const auto& [client, inbound] : TRY((handle.Query<std::int64_t, std::int64_t>(
            "SELECT client_id, inbound_id FROM client_inbounds ORDER BY inbound_id"))))
     inbounds[client].push_back(inbound);
   TrafficsByEmail traffics = byEmail(TRY(GetAllClientTraffics(handle, now)));
-  std::vector<ClientWithAttachments> clients;
+  std::vector<ListedClient> clients;
   for (ClientRecord& record : TRY(db::Find<ClientRecord>(handle, "ORDER BY id"))) {
-    ClientWithAttachments& client = clients.emplace_back();
+    ListedClient& client = clients.emplace_back();
     static_cast<ClientRecord&>(client) = std::move(record);
     client.InboundIds = std::move(inbounds[client.Id]);
     takeTraffic(client, traffics);

@@ -10,8 +10,16 @@
 
 namespace store {
 
+// A client with how he is served, which the lists leave to who asks host::Hindrances.
+struct ListedClient : ClientWithAttachments {
+  bool IsServed = true;
+  std::vector<Hindrance> Hindrances;
+
+  static std::span<const Field> Fields();
+};
+
 // Returns all clients, ordered by id, with their inbound ids and traffic rows.
-Result<std::vector<ClientWithAttachments>> ListClients(db::Handle& handle, UnixMs now);
+Result<std::vector<ListedClient>> ListClients(db::Handle& handle, UnixMs now);
 
 // The parameters of a request for a page, which Fields() explains. "" or 0 disables a filter.
 struct ClientPageParams {
@@ -40,9 +48,7 @@ struct ClientPageParams {
 };
 
 // A client on a page. Fields() leaves out his credentials.
-struct ClientSlim : ClientWithAttachments {
-  std::vector<Hindrance> Hindrances;  // ListPaged leaves that to who asks host::Hindrances
-
+struct ClientSlim : ListedClient {
   static std::span<const Field> Fields();
 };
 
@@ -82,6 +88,7 @@ struct StateCriteria {
   std::int64_t ExpireDiff = 0;  // a client is expiring when fewer days than this remain
   std::int64_t TrafficDiff = 0;  // a client is expiring when fewer GB than this remain
   std::vector<std::string> Online;
+  std::vector<std::int64_t> Unserving;  // see host::Hindrances
 };
 
 // Returns a page, the summary unless it is unwanted, and the names of all groups from one consistent

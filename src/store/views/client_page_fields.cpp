@@ -11,7 +11,8 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::Words>("words").Means("like search, but only in names, comments and groups"),
       Key<&ClientPageParams::Keys>("keys").Means("like search, but only in ids and keys"),
       Key<&ClientPageParams::Filter>("filter").Means(
-          "some of active, online, deactive, depleted, expiring and noServer, separated by commas"),
+          "some of active, online, deactive, depleted, expiring and noServer, separated by commas; noServer "
+          "are those whom no server lets in now"),
       Key<&ClientPageParams::Protocol>("protocol").Means("separated by commas"),
       Key<&ClientPageParams::Inbound>("inbound").Means("ids, separated by commas"),
       Key<&ClientPageParams::OnlyInbound>("onlyInbound")
@@ -29,6 +30,16 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::Group>("group").Means("names, separated by commas"),
       Key<&ClientPageParams::Bare>("bare").Means("1 leaves out the summary, which takes as long as a search"),
   };
+  return fields;
+}
+
+std::span<const Field> ListedClient::Fields() {
+  static const std::vector<Field> fields =
+      WithMore(ClientWithAttachments::Fields(),
+               {Key<&ListedClient::IsServed>("served").Means("whether any server lets him in now"),
+                Nested<&ListedClient::Hindrances>("hindrances")
+                    .Means("why he isn't served as he should be, the most important first")
+                    .OmitEmpty()});
   return fields;
 }
 
@@ -50,13 +61,12 @@ std::span<const Field> ClientSlim::Fields() {
       Key<&ClientSlim::Comment>("comment").OmitEmpty(),
       Key<&ClientSlim::InboundIds>("inboundIds"),
       Nested<&ClientSlim::Traffic>("traffic").OmitEmpty(),
-      Nested<&ClientSlim::Hindrances>("hindrances")
-          .Means("why he isn't served as he should be, the most important first")
-          .OmitEmpty(),
+      Key<&ClientSlim::IsServed>("served"),
+      Nested<&ClientSlim::Hindrances>("hindrances").OmitEmpty(),
       Key<&ClientSlim::CreatedAt>("createdAt"),
       Key<&ClientSlim::UpdatedAt>("updatedAt"),
   };
-  static const std::vector<Field> fields = WithMeaningsOf(ClientRecord::Fields(), own);
+  static const std::vector<Field> fields = WithMeaningsOf(ListedClient::Fields(), own);
   return fields;
 }
 

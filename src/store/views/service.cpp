@@ -1,7 +1,7 @@
 #include "store/views/service.h"
 
 #include "db/record.h"
-#include "model/inbounds/certificates.h"
+#include "model/traffic/client.h"
 #include "store/traffic/counters.h"
 
 namespace store {
@@ -17,7 +17,7 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     db::Handle& handle, const std::vector<std::string>& emails, UnixMs now) {
   std::unordered_map<std::string, StoredService> services;
   Sql sql;
-  sql.Add("SELECT c.email, c.sub_id, c.enable, c.expiry_time, c.total_gb, ")
+  sql.Add("SELECT c.email, c.sub_id, c.enable, c.expiry_time, c.total_gb, c.created_at, ")
       .Add(HasOtherServers(now))
       .Add(
           ", c.limit_hwid > 0 AND c.limit_hwid <= (SELECT COUNT(*) FROM client_hwids AS device "
@@ -32,8 +32,8 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     ServiceFacts::Place place;
     int column = 1;
     const auto next = [&](auto&... members) { (db::ReadColumn(row, column++, members), ...); };
-    next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.HasOtherServers,
-         service.HasAllDevices, place.Inbound, place.Enable);
+    next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.LastSubFetch,
+         facts.HasOtherServers, service.HasAllDevices, place.Inbound, place.Enable);
     if (place.Inbound != 0) facts.Places.push_back(place);
   }));
   // Whoever has used up his quota by what a master has told is ended by the charge.
@@ -43,15 +43,13 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     if (service == services.end()) continue;
     service->second.Facts.Used = UsedTraffic(traffic.Up, traffic.Down);
     service->second.Facts.EndedBy = traffic.EndedBy;
-    service->second.Facts.LastSubFetch = traffic.LastSubFetch;
+    service->second.Facts.LastSubFetch = std::max(service->second.Facts.LastSubFetch, traffic.LastSubFetch);
   }
   return services;
 }
 
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId) {
-  if (nodeId == 0) return handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE node_id IS NULL");
-  return handle.Query<std::int64_t>(
-      "SELECT id FROM inbounds WHERE node_id = (SELECT id FROM nodes WHERE id = ? AND enable)", nodeId);
+  return handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE COALESCE(node_id, 0) = ?", nodeId);
 }
 
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
@@ -61,18 +59,6 @@ Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t no
       "SELECT id FROM inbounds WHERE " + db::In(handle, "tag") + " ORDER BY id", db::List(tags)));
   std::erase_if(ids, [&](std::int64_t id) { return !std::ranges::binary_search(tagged, id); });
   return ids;
-}
-
-Result<std::unordered_map<std::int64_t, UnixMs>> FindEndedCertificates(db::Handle& handle, UnixMs now) {
-  std::unordered_map<std::int64_t, UnixMs> ended;
-  Inbound inbound;
-  for (auto& [id, certificates] : TRY((handle.Query<std::int64_t, std::string>(
-           "SELECT id, certificates FROM inbounds WHERE certificates <> ''")))) {
-    inbound.Certificates.Text = std::move(certificates);
-    for (const net::ServedCertificate& shown : CertificatesOf(inbound))
-      if (shown.NotAfter > 0 && shown.NotAfter <= now) ended[id] = std::max(ended[id], shown.NotAfter);
-  }
-  return ended;
 }
 
 }  // namespace store

@@ -23,13 +23,9 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
 // A condition on the row `c` of clients: his subscription has links of servers elsewhere.
 Sql HasOtherServers(UnixMs now);
 
-// Return ids of inbounds that a node serves, or this panel if `nodeId` is 0. A node that the operator has
-// switched off counts as without any, as nothing is known of it.
+// Return ids of inbounds that a node serves, or this panel if `nodeId` is 0.
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId);
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
                                              const std::vector<std::string>& tags);
-
-// Returns when a certificate has ended that the inbound's server still shows, by inbound id.
-Result<std::unordered_map<std::int64_t, UnixMs>> FindEndedCertificates(db::Handle& handle, UnixMs now);
 
 }  // namespace store

@@ -86,8 +86,10 @@ struct Served {
   Members Clients;
 };
 
-// Returns the inbounds of these clients that serve them now, in the order of the output.
-Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vector<Subscriber>& subscribers) {
+// Returns the inbounds of these clients that serve them now, in the order of the output. `isOff` returns
+// those that are switched off in their place.
+Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vector<Subscriber>& subscribers,
+                                           bool isOff) {
   std::map<std::int64_t, Members> byInbound;
   for (const Subscriber& one : subscribers)
     for (const ClientInbound& attachment : one.Attachments)
@@ -99,7 +101,8 @@ Result<std::vector<Served>> servedInbounds(InboundViews& views, const std::vecto
     const auto view = views.Get(id);
     if (!view && view.error().Is(db::NotFound)) continue;  // deleted just now
     const std::shared_ptr<const InboundView> inbound = TRY(view);
-    if (inbound->Row.Enable && inbound->IsReachable && ProtocolOf(inbound->Row.Protocol).HasClients())
+    if (inbound->Row.Enable != isOff && inbound->IsReachable &&
+        ProtocolOf(inbound->Row.Protocol).HasClients())
       served.push_back({inbound, matchingClients(*inbound, std::move(members))});
   }
   std::ranges::stable_sort(served, {}, [](const Served& one) { return one.Inbound->Row.SubSortIndex; });
@@ -136,12 +139,20 @@ Result<Content> Collector::Collect(const Query& query) const {
   if (subscribers.empty()) return content;
   const UnixMs now = options.Names.Now;
 
+  const bool hasInfo = options.Names.HasInfoEntry;
+  if (hasInfo || query.For == Audience::Reader) TRY(addService(content, subscribers));
+
+  // Whose inbounds are all switched off keeps them in his apps, which tell him so, and is served as soon as
+  // one is on again.
+  const std::vector<Hindrance>& hindrances = content.Service.Hindrances;
+  const bool isOff = hasInfo && !hindrances.empty() && hindrances.front().Reason == Hindrance::InboundOff;
   std::set<std::string> emails;  // of the clients whose traffic counts
   Walk walk(sources_.Database, {query.Format, options.Address, options.HostsFirst});
-  for (auto& [inbound, clients] : TRY(servedInbounds(sources_.Inbounds, subscribers))) {
+  for (auto& [inbound, clients] : TRY(servedInbounds(sources_.Inbounds, subscribers, isOff))) {
     content.Exists = true;
     for (const Walk::Member& member : clients) emails.insert(member.Client.Email);
-    walk.Add(inbound, inbound->Row.ExcludeFromSub ? Members() : std::move(clients));
+    const bool isHidden = inbound->Row.ExcludeFromSub || !query.Refusal.empty();
+    walk.Add(inbound, isHidden ? Members() : std::move(clients));
   }
   walk.Finish(content);
 
@@ -151,16 +162,17 @@ Result<Content> Collector::Collect(const Query& query) const {
     content.HasInactiveLink |= !IsActive(one.Record, now);
     emails.insert(one.Record.Email);
   }
-  AddExternalLinks(content, subscribers, sources_.External, now);
+  if (query.Refusal.empty()) AddExternalLinks(content, subscribers, sources_.External, now);
 
   if (emails.empty())  // nobody has a server, which the page tells
     for (const Subscriber& one : subscribers) emails.insert(one.Record.Email);
   sumUp(content, subscribers, emails, now);
   content.Userinfo = SubscriptionUserinfo(content.Traffic, options.Calendar);
-  if (options.Names.HasInfoEntry || query.For == Audience::Reader) TRY(addService(content, subscribers));
-  if (options.Names.HasInfoEntry) {
+  if (hasInfo) {
     const Client client{.Email = *emails.begin(), .SubID = query.SubId};
     content.Info = ResolveInfoNodeRemark(options.Info, client, content.Traffic, content.Service, now);
+    if (!query.Refusal.empty())
+      content.Info = {InfoEntry::Unserved, fmt::format("🚫 {} | {}", client.Email, query.Refusal)};
     // Whoever has no server is told so in each format.
     if (content.Info.Is == InfoEntry::Unserved) content.Exists = content.HasInactiveLink = true;
   }
@@ -178,11 +190,13 @@ Result<void> Collector::addService(Content& content, const std::vector<Subscribe
   std::vector<ClientService> services;
   for (const std::string& email : emails) services.push_back(std::move(byEmail[email]));
   content.Service = BestOf(services);
-  if (content.Service.Hindrances.empty()) return {};
-  for (const std::int64_t id : content.Service.Hindrances.front().Inbounds)
-    if (const auto inbound = sources_.Inbounds.Get(id))
-      content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
-                                                                       : (*inbound)->Row.Remark);
+  if (!content.Service.IsServed) return {};
+  for (const Hindrance& one : content.Service.Hindrances)
+    for (const std::int64_t id : one.Inbounds)
+      if (const auto inbound = sources_.Inbounds.Get(id);
+          inbound && one.Reason != Hindrance::EndedCertificate)
+        content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
+                                                                         : (*inbound)->Row.Remark);
   return {};
 }
 

@@ -63,7 +63,7 @@ struct Content {
 
   // How its clients are served. Only known for a Reader, and if there may be an info entry.
   ClientService Service;
-  std::vector<std::string> HinderedServers;  // the names of those where its first hindrance holds
+  std::vector<std::string> HinderedServers;  // the names of those that don't work, if others do
 
   Client Owner;  // the first client with the subscription id
   TimeZone Zone;  // in which the clients' days begin

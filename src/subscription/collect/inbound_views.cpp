@@ -68,7 +68,7 @@ Result<void> readPeers(InboundView& view) {
   return {};
 }
 
-Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id) {
+Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64_t id, UnixMs now) {
   store::SharedInbound stored = TRY(store::ReadSharedInbound(database, id));
   InboundView view{.Row = std::move(stored.Row), .Hosts = std::move(stored.Hosts)};
 
@@ -90,6 +90,8 @@ Result<std::shared_ptr<const InboundView>> load(db::Handle& database, std::int64
     if (element.is_object()) view.ExternalProxies.push_back(ExternalProxyToEndpoint(element.get_object()));
   stream.erase("externalProxy");
   view.Certificates = CertificatesOf(view.Row);
+  // From the end on, apps need the hash.
+  for (net::ServedCertificate& shown : view.Certificates) shown.IsTrusted &= shown.NotAfter > now;
   view.Network = FindText(stream, "network");
   view.Security = FindText(stream, "security");
   view.Stream = ShareableStream(std::move(stream));
@@ -120,7 +122,7 @@ Result<std::shared_ptr<const InboundView>> InboundViews::Get(std::int64_t id) {
   const std::uint64_t generation = slot.Generation;
   lock.unlock();
   Result<std::shared_ptr<const InboundView>> view;
-  if (const auto panic = CatchPanic([&] { view = load(database_, id); }))
+  if (const auto panic = CatchPanic([&] { view = load(database_, id, clock_()); }))
     view = Fail("panic: {}", panic->Text);
   lock.lock();
   slot.IsLoading = false;

@@ -36,6 +36,7 @@ constexpr struct {
   bool Lasts;
 } notices[] = {{Hindrance::Off, "Switched off", true},
                {Hindrance::NoServer, "No server", true},
+               {Hindrance::InboundOff, "Server switched off", true},
                {Hindrance::BeyondIPs, "Too many devices at once", false},
                {Hindrance::CoreStopped, "Server stopped", false},
                {Hindrance::ServerAway, "Server not reachable", false},

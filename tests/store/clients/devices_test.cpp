@@ -76,6 +76,10 @@ TEST_P(DevicesTest, AreCountedWithoutALimitToo) {
   EXPECT_EQ(Devices->SlotsOf("s").value()->Taken, 2);
   Limit("a", 5);
   EXPECT_EQ(Devices->SlotsOf("s").value()->Taken, 2);
+  EXPECT_TRUE(Devices->SlotsOf("s").value()->AreInUse);
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET enable = FALSE"));
+  EXPECT_EQ(Devices->SlotsOf("s").value()->Limit, 5);
+  EXPECT_FALSE(Devices->SlotsOf("s").value()->AreInUse);
   EXPECT_FALSE(Devices->SlotsOf("unknown").value());
   EXPECT_FALSE(Devices->SlotsOf("").value());
 }

@@ -185,6 +185,25 @@ TEST_P(ClientPageTest, FindsWhoWouldHaveNoServerWithoutSomeInbounds) {
   EXPECT_EQ(without("1,2"), "ann bob eve");
   Criteria.Now += 1;  // the other server's link has expired
   EXPECT_EQ(without("1"), "ann guest");
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = true, .Tag = "on"}));
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = false, .Tag = "off"}));
+  EXPECT_EQ(without("1"), "ann eve guest");
+}
+
+TEST_P(ClientPageTest, WhomNoInboundServesIsNotActive) {
+  for (const char* email : {"ann", "bob", "eve", "guest"}) add({.Email = email});
+  for (const auto& [client, inbound] : {std::pair(1, 1), {2, 2}, {3, 1}, {3, 2}, {4, 2}})
+    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = client, .InboundId = inbound}));
+  ASSERT_TRUE(
+      db::Insert(Database(), ClientExternalLink{.ClientId = 4, .Kind = "link", .Value = "vless://x"}));
+  const auto states = [&] { return emails({.Filter = "active"}) + " | " + emails({.Filter = "noServer"}); };
+  EXPECT_EQ(states(), "ann bob eve guest | ");
+  Criteria.Unserving = {2};
+  EXPECT_EQ(states(), "ann eve guest | bob");
+  EXPECT_EQ(page({}).Summary->Active, 3);
+  EXPECT_EQ(emails({.Filter = "noServer", .OnlyInbound = "1"}), "");
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Enable = false, .Tag = "off"}));
+  EXPECT_EQ(states(), "guest | ann bob eve");
 }
 
 TEST_P(ClientPageTest, WhatAMasterToldCountsWhereItIsMore) {
@@ -242,7 +261,7 @@ TEST_P(ClientPageTest, PagesHaveTheirSizeAndPlace) {
 
 // A page beside a plain reading of all clients --------------------------------------------------------------
 
-using Listed = ClientWithAttachments;
+using Listed = store::ListedClient;
 
 std::int64_t usedBy(const Listed& client) {
   return client.Traffic ? client.Traffic->Up + client.Traffic->Down : 0;

@@ -58,6 +58,7 @@ interface Details {
   client: Omit<Client, 'id'> & { id: number; uuid: string; allowedIPs: string; createdAt: number; updatedAt: number }
   inboundIds: number[] | null
   tunnelAllowedIPs: Record<string, string> | null
+  served: boolean
   hindrances?: Hindrance[]
 }
 
@@ -80,11 +81,11 @@ export async function storedClient(whom: Whom): Promise<Stored<ClientValues> & {
 }
 
 async function readClient(whom: Whom): Promise<ClientRow> {
-  const [{ client, inboundIds, hindrances }, traffic] = await Promise.all([
+  const [{ client, inboundIds, served, hindrances }, traffic] = await Promise.all([
     api.get<Details>(aboutClient('clients/get/:email', whom)),
     api.get<ClientRow['traffic'] | null>(aboutClient('clients/traffic/:email', whom)),
   ])
-  return { ...client, inboundIds, hindrances, traffic: traffic ?? undefined }
+  return { ...client, inboundIds, served, hindrances, traffic: traffic ?? undefined }
 }
 /** One client as the list would show it now. */
 export const currentClient = (whom: Whom) => live.countFrom(readClient(whom), (client) => statsOf([client]))

@@ -5,7 +5,7 @@ import { live } from '../../lib/live.svelte'
 import { isExpired, isUsedUp } from '../../lib/limits'
 import { listOf } from '../../lib/outcome'
 import { presets } from '../../lib/presets'
-import type { ClientRow, InboundOption } from '../../lib/types'
+import type { ClientRow, Hindrance, InboundOption } from '../../lib/types'
 import { DAY, GB } from '../../lib/units'
 
 /** The newest figures that the browser has. */
@@ -17,23 +17,27 @@ export function usedBy(client: ClientRow) {
   return up + down
 }
 
+/** Whether it is his own limit or switch, which his state tells. */
+const isOwn = (reason: Hindrance['reason']): reason is 'ended' | 'usedUp' | 'off' =>
+  ['ended', 'usedUp', 'off'].includes(reason)
+
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
-  const { enable, expiryTime, totalGB: total, traffic, hindrances } = client
+  const { enable, expiryTime, totalGB: total, traffic, served, hindrances } = client
   const { expireDiff = 0, trafficDiff = 0 } = presets()
   const used = usedBy(client)
   if (isUsedUp({ expiryTime, total, used }) || (!enable && traffic?.endedBy)) return 'depleted'
   if (!enable) return 'deactive'
-  if (hindrances?.some(({ reason }) => reason === 'noServer')) return 'noServer'
+  if (!served && !hindrances?.some(({ reason }) => isOwn(reason))) return 'noServer'
   const shortOfTime = expiryTime > 0 && expiryTime < live.now() + expireDiff * DAY
   const shortOfTraffic = total > 0 && total - used < trafficDiff * GB
   return shortOfTime || shortOfTraffic ? 'expiring' : 'active'
 }
 
-/** What else keeps somebody from being served as he should be. His own limits and switch are told by his state. */
+/** What else keeps somebody from being served as he should be. */
 export function hindrancesOf(client: ClientRow, inbounds: InboundOption[]) {
   return (client.hindrances ?? []).flatMap(({ reason, inbounds: ids }) => {
-    if (reason === 'ended' || reason === 'usedUp' || reason === 'off') return []
+    if (isOwn(reason)) return []
     return [t(`hindrance.${reason}`) + (ids ? `: ${listOf(namesAmong(inbounds, ids))}` : '')]
   })
 }

@@ -31,7 +31,7 @@ const countClients = (inbounds: InboundRow[]) => countFound({ inbound: idsOf(inb
 async function confirmedToCut(deed: Deed, inbounds: InboundRow[]) {
   const [count, stranded] = await Promise.all([
     countClients(inbounds),
-    countFound({ onlyInbound: idsOf(inbounds), filter: 'active,expiring' }),
+    countFound({ onlyInbound: idsOf(inbounds), filter: 'active,expiring,noServer' }),
   ])
   const told = [count && t('inbound.affected', { count }), stranded && t('inbound.stranded', { count: stranded })]
   return confirmedFor(deed, inbounds.map(nameOf), told.filter(Boolean).join(' '))

@@ -29,7 +29,7 @@ export interface SubscriptionData {
   deviceLimit: number
   /** The most important reason for which the client isn't served as he should be, or nothing. */
   hindrance: Hindrance['reason'] | ''
-  /** The servers at which it holds, or nothing if it holds at all. */
+  /** Those of his servers that don't work, if others do. */
   hinderedServers: string
 }
 
