@@ -153,8 +153,7 @@ TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
   while (many.size() < 7'000'000) many += ',' + many;
   test::SmallNode node;
   for (const auto& [answer, error] : {
-           std::pair(R"({"success":false,"msg":")" + endless + "\"}",
-                     "decode envelope: msg has a value of the"),
+           std::pair(R"({"success":false,"msg":")" + endless + "\"}", "remote: \nxxx"),
            {R"({"success":false,"msg":"a)" + std::string(1 << 20, 'x') + "\"}", "remote: axxx"},
            {R"({"success":true,"obj":")" + endless + "\"}",
             "decode answer: the JSON would take too much memory"},
