@@ -63,8 +63,8 @@ set(records model/node.cpp model/ports.cpp model/protocols.cpp model/clients/cli
             model/inbounds/pushed_fields.cpp model/protocols/amneziawg.cpp model/traffic/client.cpp model/traffic/ips.cpp
             model/traffic/reset_periods.cpp model/traffic/rows.cpp)
 set(node runtime/node)
-fuzzer(node_answers ${node}/api.cpp ${node}/inbound_form.cpp ${node}/presentable.cpp ${node}/remote.cpp
-                    ${node}/remote_reports.cpp ${records} ${json} ${hashes} base/encoding/compression.cpp
-                    base/encoding/kept_text.cpp)
+fuzzer(node_answers ${node}/answer.cpp ${node}/api.cpp ${node}/inbound_form.cpp ${node}/presentable.cpp
+                    ${node}/remote.cpp ${node}/remote_reports.cpp ${records} ${json} ${hashes}
+                    base/encoding/compression.cpp base/encoding/kept_text.cpp base/limits/memory_room.cpp)
 target_link_options(fuzz_node_answers PRIVATE -Wl,--unresolved-symbols=ignore-all)
 target_link_libraries(fuzz_node_answers PRIVATE OpenSSL::Crypto crypt PkgConfig::ZSTD ZLIB::ZLIB)

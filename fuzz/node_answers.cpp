@@ -2,6 +2,7 @@
 // difference from the answer before.
 #include <cstdlib>
 
+#include "base/encoding/compression.h"
 #include "runtime/node/remote.h"
 #include "script.h"
 
@@ -28,6 +29,7 @@ std::string unpack(Script script) {
 
 struct FuzzedNode {
   int Status = 200;
+  bool IsPacking = false;
   std::string Text;
 } node;
 
@@ -46,20 +48,25 @@ std::string_view net::Response::GetHeader(std::string_view name) const {
   return found == Headers.end() ? std::string_view() : found->Value;
 }
 
-Result<net::Response> runtime::NodeTransport::Send(const Context&, const Node&, std::string_view,
-                                                   net::Request request) const {
+Result<runtime::NodeAnswer> runtime::NodeTransport::Send(const Context& context, const Node&,
+                                                         std::string_view, net::Request request) const {
   net::Response answer{
       .Status = node.Status, .Headers = {{"X-kor-Node-Caps", "delta,zstd"}}, .Body = node.Text};
   const auto base = std::ranges::find(request.Headers, "X-kor-Base", &net::Header::Name);
-  if (base == request.Headers.end() || base->Value == "none") return answer;
-  answer.Headers.push_back({"X-kor-Delta", base->Value});
-  answer.Body = KeptText(node.Text).DeltaTo(node.Text);
-  return answer;
+  if (base != request.Headers.end() && base->Value != "none") {
+    answer.Headers.push_back({"X-kor-Delta", base->Value});
+    answer.Body = KeptText(node.Text).DeltaTo(node.Text);
+  }
+  if (node.IsPacking) answer.Headers.push_back({"Content-Encoding", "gzip"});
+  if (node.IsPacking && node.Status == 200) answer.Body = GzipCompress(answer.Body, Effort::Quick);
+  return Unpacked(context, std::move(answer), longest);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size) {
   Script script({bytes, size});
-  node.Status = script.Byte() % 8 ? 200 : 500;
+  const auto kind = script.Byte();
+  node.Status = kind % 8 ? 200 : 500;
+  node.IsPacking = kind & 8;
   node.Text = unpack(script);
 
   const JsonAllowance allowance(mostBeside);

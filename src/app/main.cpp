@@ -10,6 +10,11 @@ int main(int count, char** words) {
   // grows for an hour. With fewer heaps than this, threads that serve requests wait for each other.
   mallopt(M_ARENA_MAX, 2 * get_nprocs());
 
+  // By default, whoever has freed a long block lets each heap keep as much for good. Now such blocks go back
+  // to the system at once.
+  mallopt(M_MMAP_THRESHOLD, 4 << 20);
+  mallopt(M_TRIM_THRESHOLD, 8 << 20);
+
   // Reopens closed standard streams. Otherwise the log file could get one of their descriptors, and with it
   // the first user's password. Nothing can be written to a closed output, so a command notices it.
   for (int stream = 0; stream <= 2; ++stream)

@@ -10,6 +10,7 @@
 #include "db/sqlite_files.h"
 #include "store/inbounds/rows.h"
 #include "store/panel/lead.h"
+#include "store/panel/users.h"
 
 namespace host {
 namespace {
@@ -145,6 +146,7 @@ void Monitor::addPanel(Status& status) {
   status.DiskFull = lack != db::DiskReserve::Lack::Nothing;
   status.DiskLacksFiles = lack == db::DiskReserve::Lack::Files;
   status.ClockJumped = hooks_.HasClockJumped();
+  status.HasOtherUsers = store::HasOtherUsers(sources_.Database).value_or(false);
   status.Lead = store::NameOf(store::GetLead(sources_.Database));
   const std::set<std::string> beyondIPs = hooks_.GetBeyondIPs();
   status.BeyondIPs.assign(beyondIPs.begin(), beyondIPs.end());

@@ -80,6 +80,9 @@ std::span<const Field> Status::Fields() {
       Key<&Status::DiskFull>("diskFull").OmitEmpty(),
       Key<&Status::DiskLacksFiles>("diskLacksFiles").OmitEmpty(),
       Key<&Status::ClockJumped>("clockJumped").OmitEmpty(),
+      Key<&Status::HasOtherUsers>("hasOtherUsers")
+          .Means("somebody besides the operator can log in, maybe by a restored backup")
+          .OmitEmpty(),
       Key<&Status::Lead>("lead").OmitEmpty(),
       Nested<&Status::DiskIO>("diskIO").Means("in bytes per second"),
       Nested<&Status::DiskTraffic>("diskTraffic").Means("in bytes since the machine has started"),

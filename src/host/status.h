@@ -83,6 +83,7 @@ struct Status {
   bool DiskFull = false;  // the disk of the database, so that the panel uses what it had kept aside
   bool DiskLacksFiles = false;  // the full disk has space, but no inodes left
   bool ClockJumped = false;  // the clock was changed, and isn't trusted yet
+  bool HasOtherUsers = false;  // besides the first, there are some who can log in
   std::string Lead;  // why the panel may not lead its nodes, see store/panel/lead.h; "" if it does
   DiskCounters DiskIO;
   DiskCounters DiskTraffic;

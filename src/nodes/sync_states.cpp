@@ -17,11 +17,14 @@ void SyncStates::Reported(std::int64_t nodeId) {
   State& state = states_[nodeId];
   state.AskedAt = 0;
   state.Reason.clear();
+  state.IsCertain = false;
 }
 
-void SyncStates::Failed(std::int64_t nodeId, const std::string& reason) {
+void SyncStates::Failed(std::int64_t nodeId, const std::string& reason, bool isCertain) {
   const LockGuard lock(mutex_);
-  states_[nodeId].Reason = reason;
+  State& state = states_[nodeId];
+  state.Reason = reason;
+  state.IsCertain = isCertain;
 }
 
 bool SyncStates::SetRefusals(std::int64_t nodeId, std::vector<NodeRefusal> refusals) {
@@ -41,7 +44,7 @@ void SyncStates::Fill(Node& node, UnixMs now) const {
   if (found == states_.end() || !node.Enable || node.Status != "online") return;
   const State& state = found->second;
   node.Refusals = state.Refusals;
-  if (!state.AskedAt || now - state.AskedAt < usualDelay) return;
+  if (!state.AskedAt || (!state.IsCertain && now - state.AskedAt < usualDelay)) return;
   node.SilentSince = state.AskedAt;
   node.SilentReason = state.Reason;
 }

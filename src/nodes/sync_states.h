@@ -15,8 +15,10 @@ class SyncStates {
   void Ask(std::int64_t nodeId, UnixMs now);
   void Reported(std::int64_t nodeId);
 
-  // Call it when the report has not come or could not be taken over.
-  void Failed(std::int64_t nodeId, const std::string& reason);
+  // Call it when the report has not come or could not be taken over. Such things often pass within seconds,
+  // so the pages wait a little before they tell them, unless `isCertain`: the node has answered something
+  // else.
+  void Failed(std::int64_t nodeId, const std::string& reason, bool isCertain = false);
 
   // Replaces what the node refuses. Returns whether that has changed.
   bool SetRefusals(std::int64_t nodeId, std::vector<NodeRefusal> refusals);
@@ -30,6 +32,7 @@ class SyncStates {
   struct State {
     UnixMs AskedAt = 0;  // first since the latest report; 0: it has reported
     std::string Reason;
+    bool IsCertain = false;
     std::vector<NodeRefusal> Refusals;
   };
 

@@ -49,7 +49,7 @@ std::string_view decompressed(const web::File& file) {
   static std::map<const void*, std::string> contents;
   const LockGuard lock(mutex);
   const auto [content, isNew] = contents.try_emplace(file.Bytes.data());
-  if (isNew) content->second = GzipDecompress(file.Bytes);
+  if (isNew) content->second = GzipDecompress(file.Bytes).value();
   return content->second;
 }
 

@@ -94,7 +94,7 @@ TEST(StepsTest, LongTextsArePackedForWhoTakesThem) {
     web::Request request{.Headers = {{"Accept-Encoding", accepted}}};
     const web::Response given = web::CompressAnswers(request, [&](web::Request&) { return answer; });
     EXPECT_EQ(header(given, "Content-Encoding"), packed ? "gzip" : "") << accepted << answer.ContentType;
-    EXPECT_EQ(packed ? GzipDecompress(given.Body) : given.Body, answer.Body) << accepted;
+    EXPECT_EQ(packed ? GzipDecompress(given.Body).value() : given.Body, answer.Body) << accepted;
   }
 }
 

@@ -58,19 +58,23 @@ std::string GzipCompress(std::string_view bytes, Effort effort) {
   return result;
 }
 
-std::string GzipDecompress(std::string_view bytes) {
+std::size_t GzipTextSize(std::string_view bytes) {
+  std::size_t size = 0;  // in the last four bytes, the lowest first
+  for (std::size_t i = 1; i <= std::min<std::size_t>(bytes.size(), 4); ++i)
+    size = size << 8 | static_cast<unsigned char>(bytes[bytes.size() - i]);
+  return size;
+}
+
+Result<std::string> GzipDecompress(std::string_view bytes) {
+  std::string text(GzipTextSize(bytes), '\0');
   z_stream stream{};
   inflateInit2(&stream, gzipFormat);
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
   stream.avail_in = static_cast<uInt>(bytes.size());
-  std::string result;
-  char part[16 << 10];
-  for (int state = Z_OK; state == Z_OK;) {
-    stream.next_out = reinterpret_cast<Bytef*>(part);
-    stream.avail_out = sizeof part;
-    state = inflate(&stream, Z_NO_FLUSH);
-    result.append(part, sizeof part - stream.avail_out);
-  }
+  stream.next_out = BytesOf(text);
+  stream.avail_out = static_cast<uInt>(text.size());
+  const int state = inflate(&stream, Z_FINISH);
   inflateEnd(&stream);
-  return result;
+  if (state != Z_STREAM_END || stream.avail_out) return Fail("gzip: the data are damaged or incomplete");
+  return text;
 }

@@ -18,5 +18,8 @@ inline constexpr ErrorKind Overlong;
 enum class Effort { Quick, Thorough };
 std::string GzipCompress(std::string_view bytes, Effort effort = Effort::Thorough);
 
-// Only for trusted input: there is no size limit, and corrupt input yields a truncated result.
-std::string GzipDecompress(std::string_view bytes);
+// Returns how long the text is, as its compressed form tells.
+std::size_t GzipTextSize(std::string_view bytes);
+
+// Fails if the input is not valid gzip, also if the text is longer than GzipTextSize: look at that first.
+Result<std::string> GzipDecompress(std::string_view bytes);

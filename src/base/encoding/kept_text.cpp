@@ -52,6 +52,11 @@ KeptText::KeptText(std::string_view text)
 
 std::string KeptText::text() const { return unpack(frame_, size_).value(); }
 
+std::size_t KeptText::SizeAfter(std::string_view delta) {
+  const auto size = ZSTD_getFrameContentSize(delta.data(), delta.size());
+  return size == ZSTD_CONTENTSIZE_ERROR || size == ZSTD_CONTENTSIZE_UNKNOWN ? 0 : size;
+}
+
 std::string KeptText::DeltaTo(std::string_view next) const { return pack(next, text()); }
 
 Result<std::string> KeptText::Apply(std::string_view delta, std::size_t limit) const {

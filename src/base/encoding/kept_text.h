@@ -20,6 +20,9 @@ class KeptText {
 
   std::string DeltaTo(std::string_view next) const;
 
+  // Returns how long the text is to which the delta leads, or 0 if it is no delta.
+  static std::size_t SizeAfter(std::string_view delta);
+
   // Fails if the delta belongs to another text, or leads to more than `limit` bytes.
   Result<std::string> Apply(std::string_view delta, std::size_t limit) const;
 

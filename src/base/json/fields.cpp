@@ -92,9 +92,11 @@ bool read(std::string_view text, std::string& value) {
     value = inner;
     return true;
   }
-  const auto parsed = ParseJson(text);  // a JsonAllowance may refuse it
-  if (parsed) value = std::string_view(parsed->get_string());
-  return parsed.has_value();
+  // No JsonAllowance, as a text is no longer than its JSON.
+  boost::system::error_code error;
+  const json::value parsed = json::parse(text, error, {}, JsonOptions());
+  if (!error) value = std::string_view(parsed.get_string());
+  return !error;
 }
 bool read(std::string_view text, RawJson& value) {
   if (text.starts_with('"')) return read(text, value.Text);

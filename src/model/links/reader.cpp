@@ -20,6 +20,10 @@ constexpr std::pair<std::string_view, Reader> readers[] = {
 // Each link becomes a configuration a hundred times as long as the shortest one.
 constexpr std::size_t mostLinks = 10'000;
 
+// Real ones, with keys and masks, have some kilobytes. What a link says in JSON may take fifty times its
+// length.
+constexpr std::size_t longestLink = 64 << 10;
+
 // Indenting a deep document multiplies its size, and inside a configuration it may not parse any more.
 constexpr int deepestStream = 32;
 
@@ -95,6 +99,7 @@ std::vector<std::string_view> ReadableLinks() {
 
 Result<ParseResult> ParseLink(std::string_view link) {
   const std::string trimmed = Trim(link);
+  if (trimmed.size() > longestLink) return Fail("link is too long");
   for (const auto& [prefix, read] : readers) {
     if (!trimmed.starts_with(prefix)) continue;
     ParseResult result = TRY(read(trimmed));

@@ -172,9 +172,9 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
          store::CountFromMadeResets(sources_.Database, sources_.Writer, node.Id));
   sources_.States.Ask(node.Id, clock_());
   auto snapshot = fetch(context, node, remote);
-  if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text);
+  if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text, !remote.IsSilent());
   if (!logged("fetch from", node, snapshot)) return Progress::NoAnswer;
-  const auto fits = sources_.Copies.Check(context, node, remote, *snapshot);
+  const auto fits = sources_.Copies.Check(runtime::Hurried(context, snapshot->Room), node, remote, *snapshot);
   if (!fits) sources_.States.Failed(node.Id, fits.error().Text);
   if (!logged("use the report of", node, fits)) return Progress::NoAnswer;
   outcome.ActiveEmails = snapshot->OnlineEmails;
@@ -198,7 +198,9 @@ NodeSync::Progress NodeSync::take(const Context& context, const Node& node, runt
   sources_.States.Reported(node.Id);
   outcome.IsVisible |= merged->IsVisible;
   const bool hasPushed = pushed.Reconciled && pushed.Reconciled->HasPushed;
-  logged("mark", node, sources_.Copies.Renew(context, remote, snapshot, merged->HasChanged || hasPushed));
+  logged("mark", node,
+         sources_.Copies.Renew(runtime::Hurried(context, snapshot.Room), remote, snapshot,
+                               merged->HasChanged || hasPushed));
   return Progress::Merged;
 }
 
@@ -209,7 +211,7 @@ Result<runtime::TrafficSnapshot> NodeSync::fetch(const Context& context, const N
   const auto hasNew = sources_.Merger.SnapshotHasUnadoptedInbounds(node.Id, snapshot);
   logged("unadopted-inbound check for", node, hasNew);
   if (!hasNew.value_or(false)) return snapshot;
-  auto groups = remote.FetchHostGroups(context);
+  auto groups = remote.FetchHostGroups(runtime::Hurried(context, snapshot.Room));
   if (groups) snapshot.HostGroups = *std::move(groups);
   else
     logger::Debug("node traffic sync: fetch host groups from {} failed: {}", node.Name, groups.error().Text);

@@ -96,18 +96,20 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::opti
   return fault ? FailAt(*std::move(fault), std::move(error)) : tl::unexpected(std::move(error));
 }
 
-Result<RawJson> objectIn(net::Response answer, const std::string& call, const NodeBody& body) {
-  if (answer.Status == 410 && !body.Key.empty()) return RawJson();  // it was done already
+Result<NodeJson> objectIn(NodeAnswer answer, const std::string& call, const NodeBody& body) {
+  if (answer.Status == 410 && !body.Key.empty()) return NodeJson();  // it was done already
   if (answer.Status != 200)
     return refusal(fmt::format("{}: {}", call, complaintOf(answer, body)),
                    answer.Status == 404   ? &NodeLacksRoute
                    : answer.Status == 409 ? &ChangedOnNode
                                           : nullptr,
                    FaultOfToken(answer.Status));
-  const JsonAllowance allowance(MostBesideAnswer);
+  const JsonAllowance allowance(MostBesideAnswer(answer.Body.size()));
   const auto members = TRY(Wrap(SplitJsonObject(answer.Body), "decode envelope"));
-  if (memberOf(members, "success") == "true")
-    return Wrap(cutOut(answer.Body, memberOf(members, "obj")), "decode answer");
+  if (memberOf(members, "success") == "true") {
+    RawJson object = TRY(Wrap(cutOut(answer.Body, memberOf(members, "obj")), "decode answer"));
+    return NodeJson{std::move(object), std::move(answer.Room)};
+  }
   auto envelope = TRY(Wrap(FromJson<Envelope>(answer.Body), "decode envelope"));
   const bool isMissing = LowerAscii(envelope.Msg).contains("not found");
   return refusal("remote: " + Presentable(envelope.Msg), isMissing ? &MissingOnNode : nullptr,
@@ -135,40 +137,55 @@ NodeBody FormBody(const NodeForm& form) {
   return {std::move(text), "application/x-www-form-urlencoded"};
 }
 
-Result<RawJson> NodeApi::Get(const Context& context, const std::string& path) {
+Result<NodeJson> NodeApi::Get(const Context& context, const std::string& path) {
   return call(context, "GET", path, {});
 }
 
-Result<RawJson> NodeApi::Post(const Context& context, const std::string& path, const NodeBody& body) {
+Result<NodeJson> NodeApi::Post(const Context& context, const std::string& path, const NodeBody& body) {
   return call(context, "POST", path, body);
 }
 
-Result<RawJson> NodeApi::call(const Context& context, const std::string& method, const std::string& path,
-                              const NodeBody& body) {
+Result<NodeJson> NodeApi::call(const Context& context, const std::string& method, const std::string& path,
+                               const NodeBody& body) {
   return objectIn(TRY(send(context, path, requestOf(method, body))), method + " " + path, body);
 }
 
-Result<RawJson> NodeApi::GetChanging(const Context& context, const std::string& path,
-                                     const std::string& masterGuid) {
+Result<NodeJson> NodeApi::GetChanging(const Context& context, const std::string& path,
+                                      const std::string& masterGuid) {
   const auto base = latest_.Get();
-  net::Request request = requestOf("GET", {});
-  request.Headers.push_back({"X-kor-Base", base ? base->Digest() : "none"});
-  if (!masterGuid.empty()) request.Headers.push_back({MasterHeader, masterGuid});
-  net::Response answer = TRY(send(context, path, std::move(request)));
+  NodeAnswer answer = TRY(send(context, path, requestForChanges(masterGuid, base.get())));
   if (const auto digest = answer.GetHeader("X-kor-Delta"); !digest.empty()) {
     if (!base || digest != base->Digest()) return Fail("GET {}: a difference from an unknown answer", path);
+    answer.Room.reset();  // that of the difference
+    answer.Room = TRY(RoomForAnswer(context, KeptText::SizeAfter(answer.Body)));
     answer.Body = TRY(base->Apply(answer.Body, longestAnswer));
   }
   if (supportsDeltas_ && answer.Status == 200) latest_.Set(std::make_shared<const KeptText>(answer.Body));
   return objectIn(std::move(answer), "GET " + path, {});
 }
 
-Result<net::Response> NodeApi::send(const Context& context, const std::string& path, net::Request request) {
+Result<void> NodeApi::LookAt(const Context& context, const std::string& path, const std::string& masterGuid) {
+  net::Request request = requestForChanges(masterGuid, latest_.Get().get());
+  request.BodyLimit = longestComplaint;
+  request.LongBody = net::Request::IsCut;
+  const NodeAnswer answer = TRY(send(context, path, std::move(request)));
+  if (answer.Status != 200) return Fail("GET {}: {}", path, complaintOf(answer, {}));
+  return {};
+}
+
+net::Request NodeApi::requestForChanges(const std::string& masterGuid, const KeptText* base) const {
+  net::Request request = requestOf("GET", {});
+  request.Headers.push_back({"X-kor-Base", base ? base->Digest() : "none"});
+  if (!masterGuid.empty()) request.Headers.push_back({MasterHeader, masterGuid});
+  return request;
+}
+
+Result<NodeAnswer> NodeApi::send(const Context& context, const std::string& path, net::Request request) {
   TRY(Errand::Check());
   if (Node.ApiToken.empty() && Node.TlsVerifyMode != "mtls") return Fail("node has no API token configured");
   const std::string call = request.Method + " " + path;
   auto answer = transport_.Send(context, Node, path, std::move(request));
-  isSilent_ = !answer && !answer.error().Is(net::TooLarge);
+  isSilent_ = !answer && !answer.error().Is(net::TooLarge) && !answer.error().Is(UnreadAnswer);
   if (!answer && answer.error().Is(net::TooLarge))
     return FailAs(net::TooLarge, "{}: remote response exceeds size limit (cap {} bytes)", call,
                   longestAnswer);

@@ -15,10 +15,6 @@
 
 namespace runtime {
 
-// What reading an answer may take beside its text, or a hacked node would use up its master's memory. Enough
-// for the counters of 250,000 clients.
-inline constexpr std::size_t MostBesideAnswer = 64 << 20;
-
 // Also NodeRefused: the inbound or client has changed on the node since it reported it.
 inline constexpr ErrorKind ChangedOnNode;
 
@@ -53,15 +49,18 @@ class NodeApi {
   NodeApi(::Node node, const NodeTransport& transport) : Node(std::move(node)), transport_(transport) {}
 
   // Returns the "obj" of the answer, or "" if that is null. For the kinds of failures, see runtime/runtime.h.
-  Result<RawJson> Get(const Context& context, const std::string& path);
+  Result<NodeJson> Get(const Context& context, const std::string& path);
 
   // Like Get, for one long answer that changes little from call to call: only the difference is transferred.
   // With a `masterGuid`, the node also tells which mark of that master it has; see Mark.
-  Result<RawJson> GetChanging(const Context& context, const std::string& path,
-                              const std::string& masterGuid = "");
+  Result<NodeJson> GetChanging(const Context& context, const std::string& path,
+                               const std::string& masterGuid = "");
+
+  // Asks for the answer of GetChanging, but reads only its headers, as what it holds is known.
+  Result<void> LookAt(const Context& context, const std::string& path, const std::string& masterGuid);
 
   // Like Get, with the method POST.
-  Result<RawJson> Post(const Context& context, const std::string& path, const NodeBody& body = {});
+  Result<NodeJson> Post(const Context& context, const std::string& path, const NodeBody& body = {});
 
   // Whether the node has answered anything yet.
   bool HasAnswered() const { return hasAnswered_; }
@@ -82,10 +81,11 @@ class NodeApi {
   const ::Node Node;
 
  private:
-  Result<net::Response> send(const Context& context, const std::string& path, net::Request request);
-  Result<RawJson> call(const Context& context, const std::string& method, const std::string& path,
-                       const NodeBody& body);
+  Result<NodeAnswer> send(const Context& context, const std::string& path, net::Request request);
+  Result<NodeJson> call(const Context& context, const std::string& method, const std::string& path,
+                        const NodeBody& body);
   net::Request requestOf(const std::string& method, const NodeBody& body) const;
+  net::Request requestForChanges(const std::string& masterGuid, const KeptText* base) const;
   void noteCapabilities(const net::Response& answer);
 
   const NodeTransport& transport_;

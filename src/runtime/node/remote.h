@@ -115,8 +115,11 @@ class Remote final : public Runtime {
   void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
   bool IsHeldBack() const { return isHeldBack_; }
 
-  // Whether changes have to wait: they are held back, or the latest call got no answer.
-  bool IsAway() const { return isHeldBack_ || api_.IsSilent(); }
+  // Whether the latest call got no answer.
+  bool IsSilent() const { return api_.IsSilent(); }
+
+  // Whether changes have to wait: they are held back, or the node is silent.
+  bool IsAway() const { return isHeldBack_ || IsSilent(); }
 
   Result<std::vector<HostGroup>> FetchHostGroups(const Context& context);
   Result<std::vector<InboundClientIps>> FetchAllClientIps(const Context& context);

@@ -7,10 +7,10 @@ namespace runtime {
 namespace {
 
 template <class Record>
-Result<std::vector<Record>> listOf(const Result<RawJson>& answer, const char* what) {
+Result<std::vector<Record>> listOf(const Result<NodeJson>& answer, const char* what) {
   if (!answer) return tl::unexpected(answer.error());
   if (answer->Text.empty()) return std::vector<Record>();
-  const JsonAllowance allowance(MostBesideAnswer);
+  const JsonAllowance allowance(MostBesideAnswer(answer->Text.size()));
   return Wrap(ListFromJson<Record>(answer->Text), "decode {}", what);
 }
 
@@ -22,20 +22,24 @@ std::size_t mostValuesIn(const RawJson& document) {
 // What is stored of inbounds is parsed again and again, also after a restart, and a document such as
 // "[[0],[0]]" takes many times its length then. Pages get the names every few seconds.
 Result<void> checkSizes(const std::vector<Inbound>& inbounds) {
-  constexpr std::size_t mostValues = 3'000'000;  // of 200,000 clients
   constexpr std::size_t longestName = 10'000;
   std::size_t values = 0;
+  std::size_t bytes = 0;
   for (const Inbound& inbound : inbounds) {
     for (const std::string* name : {&inbound.Tag, &inbound.Remark, &inbound.Listen, &inbound.ShareAddr})
       if (name->size() > longestName) return Fail("the node reports a name of {} bytes", name->size());
-    for (const RawJson* document : {&inbound.Settings, &inbound.StreamSettings, &inbound.Sniffing})
+    for (const RawJson* document : {&inbound.Settings, &inbound.StreamSettings, &inbound.Sniffing}) {
       values += mostValuesIn(*document);
+      bytes += document->Text.size();
+    }
   }
+  // Those of 200,000 clients. A client's value takes some 20 bytes with its key.
+  const std::size_t mostValues = std::min<std::size_t>(3'000'000, 100'000 + bytes / 8);
   if (values > mostValues) return Fail("the node reports inbounds with more than {} values", mostValues);
   return {};
 }
 
-Result<std::vector<Inbound>> inboundsIn(const Result<RawJson>& answer) {
+Result<std::vector<Inbound>> inboundsIn(const Result<NodeJson>& answer) {
   auto inbounds = TRY(listOf<Inbound>(answer, "inbound list"));
   TRY(checkSizes(inbounds));
   return inbounds;
@@ -63,14 +67,14 @@ constexpr std::size_t longestList = 4 << 20;
 
 std::vector<std::string> textsOf(const RawJson& answer) {
   if (answer.Text.size() > longestList) return {};
-  const JsonAllowance allowance(MostBesideAnswer);
+  const JsonAllowance allowance(MostBesideAnswer(answer.Text.size()));
   return textsOf(ParseJson(answer.Text).value_or(nullptr));
 }
 
 // A member that is no list counts as an empty one.
 ListsByGuid listsOf(const RawJson& answer) {
   if (answer.Text.size() > longestList) return {};
-  const JsonAllowance allowance(MostBesideAnswer);
+  const JsonAllowance allowance(MostBesideAnswer(answer.Text.size()));
   ListsByGuid lists;
   for (const auto& [guid, value] : ParseJsonObject(answer.Text).value_or(json::object()))
     lists[guid] = textsOf(value);
@@ -78,7 +82,7 @@ ListsByGuid listsOf(const RawJson& answer) {
 }
 
 Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
-  const JsonAllowance allowance(MostBesideAnswer);
+  const JsonAllowance allowance(MostBesideAnswer(text.size()));
   store::ClientIpsByGuid ips;
   for (const RawMember& panel : TRY(SplitJsonObject(text)))
     for (const RawMember& client : TRY(SplitJsonObject(panel.Value)))
@@ -119,21 +123,25 @@ Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
 
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, const std::string& masterGuid) {
   TrafficSnapshot snapshot;
-  const auto answer = api_.GetChanging(context, "panel/api/inbounds/list", masterGuid);
-  snapshot.Inbounds = TRY(inboundsIn(answer));
-  snapshot.InboundKeys = keysOfFirst(answer->Text);
+  {
+    auto answer = api_.GetChanging(context, "panel/api/inbounds/list", masterGuid);
+    snapshot.Inbounds = TRY(inboundsIn(answer));
+    snapshot.InboundKeys = keysOfFirst(answer->Text);
+    snapshot.Room = std::move(answer->Room);
+  }
   snapshot.DataId = api_.DataId();
   snapshot.Mark = api_.Mark();
 
-  if (const auto tree = api_.Post(context, "panel/api/clients/onlinesByGuid"))
+  const Context hurried = Hurried(context, snapshot.Room);
+  if (const auto tree = api_.Post(hurried, "panel/api/clients/onlinesByGuid"))
     snapshot.OnlineTree = listsOf(*tree);
   if (snapshot.OnlineTree.empty()) {
-    const auto online = api_.Post(context, "panel/api/clients/onlines");
+    const auto online = api_.Post(hurried, "panel/api/clients/onlines");
     if (online) snapshot.OnlineEmails = textsOf(*online);
     else logger::Warning("remote {} onlines fetch failed: {}", Node().Name, online.error().Text);
   }
 
-  const auto active = api_.Post(context, "panel/api/clients/activeInbounds");
+  const auto active = api_.Post(hurried, "panel/api/clients/activeInbounds");
   if (active) snapshot.ActiveInboundTree = listsOf(*active);
   else logger::Debug("remote {} active inbounds fetch failed: {}", Node().Name, active.error().Text);
   return snapshot;
@@ -148,7 +156,7 @@ Result<std::vector<InboundClientIps>> Remote::FetchAllClientIps(const Context& c
 }
 
 Result<store::ClientIpsByGuid> Remote::FetchClientIpsByGuid(const Context& context) {
-  const RawJson answer = TRY(api_.Post(context, "panel/api/clients/clientIpsByGuid"));
+  const NodeJson answer = TRY(api_.Post(context, "panel/api/clients/clientIpsByGuid"));
   if (answer.Text.empty()) return store::ClientIpsByGuid();
   return Wrap(ipsByGuid(answer.Text), "decode client ips by guid");
 }
@@ -203,7 +211,7 @@ Result<void> Remote::LeaveMark(const Context& context, const std::string& master
 }
 
 Result<std::string> Remote::FetchMark(const Context& context, const std::string& masterGuid) {
-  TRY(api_.GetChanging(context, "panel/api/inbounds/list", masterGuid));
+  TRY(api_.LookAt(context, "panel/api/inbounds/list", masterGuid));
   return api_.Mark().value_or("");
 }
 

@@ -7,6 +7,7 @@
 
 #include "model/inbounds/host_groups.h"
 #include "model/inbounds/inbound.h"
+#include "runtime/node/answer.h"
 
 namespace runtime {
 
@@ -27,6 +28,7 @@ using ListsByGuid = std::map<std::string, std::vector<std::string>>;
 // The state of a node's inbounds and clients, read at one moment. GUIDs name panels, as a node may have nodes
 // of its own.
 struct TrafficSnapshot {
+  AnswerRoom Room;
   std::vector<Inbound> Inbounds;  // with their ClientStats
   std::set<std::string, std::less<>> InboundKeys;  // that the node's program gives them; empty: all
   std::string DataId;  // changes when the node imports a backup; "" from a panel that doesn't tell

@@ -41,19 +41,25 @@ std::string withoutToken(std::string body, const std::string& token) {
 
 }  // namespace
 
-Result<net::Response> NodeTransport::Send(const Context& context, const Node& node, std::string_view path,
-                                          net::Request request) const {
+// The answer comes packed, and stays so until there is room for it: of many slow nodes, each would else have
+// megabytes here for as long as it likes.
+Result<NodeAnswer> NodeTransport::Send(const Context& context, const Node& node, std::string_view path,
+                                       net::Request request) const {
+  constexpr std::size_t longestPacked = 24 << 20;  // of 200,000 clients
   const net::HttpUrl url = TRY(net::HttpUrl::Parse(TRY(urlOf(node, path))));
   const auto token = TRY(Wrap(sources_.Codec.Decrypt(node.Id, node.ApiToken), "decrypt node token"));
   if (!token.empty()) request.Headers.push_back({"Authorization", "Bearer " + token});
   request.Headers.push_back({"Accept", "application/json"});
+  if (request.LongBody == net::Request::Fails) request.Headers.push_back({"Accept-Encoding", "gzip"});
   request.Headers.push_back({SenderHeader, sender_});
   request.Url = url.Text;
   request.Tls = TRY(tlsFor(node));
   request.AllowPrivate = node.AllowPrivateAddress;
   request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
-  net::Response answer = TRY(sources_.Http.Send(context, std::move(request)));
+  const std::size_t longest = std::exchange(request.BodyLimit, std::min(request.BodyLimit, longestPacked));
+  net::Response packed = TRY(sources_.Http.Send(context, std::move(request)));
+  NodeAnswer answer = TRY(Unpacked(context, std::move(packed), longest));
   answer.Body = withoutToken(std::move(answer.Body), token);
   return answer;
 }

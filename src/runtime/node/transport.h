@@ -11,7 +11,7 @@
 #include "base/secrets/sealing.h"
 #include "model/node.h"
 #include "net/certificates.h"
-#include "net/http_client.h"
+#include "runtime/node/answer.h"
 
 namespace runtime {
 
@@ -42,8 +42,8 @@ class NodeTransport {
   // `path` stands below the node's base path and is already escaped. `request` says only what is sent and how
   // long it may take. A redirect is followed only to the node's own host and port. The response's body never
   // has the API token, which the node may echo: what it says is logged and shown.
-  Result<net::Response> Send(const Context& context, const Node& node, std::string_view path,
-                             net::Request request) const;
+  Result<NodeAnswer> Send(const Context& context, const Node& node, std::string_view path,
+                          net::Request request) const;
 
   // Returns a transport that reaches nodes through this proxy instead of their own outbounds.
   NodeTransport Through(const std::string& proxyUrl) const;

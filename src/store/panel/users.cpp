@@ -146,6 +146,10 @@ Result<void> Users::BumpLoginEpoch() {
   });
 }
 
+Result<bool> HasOtherUsers(db::Handle& handle) {
+  return TRY(handle.Query<std::int64_t>("SELECT id FROM users LIMIT 2")).size() > 1;
+}
+
 net::LdapServer LdapServerOf(const AllSetting& settings) {
   return {.Host = settings.LdapHost,
           .Port = settings.LdapPort,

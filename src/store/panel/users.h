@@ -83,6 +83,9 @@ class Users {
   LoginLimiter codes_;
 };
 
+// Whether more than one can log in. No page makes a second user, but a restored backup may bring some along.
+Result<bool> HasOtherUsers(db::Handle& handle);
+
 // Returns the LDAP server that the settings configure.
 net::LdapServer LdapServerOf(const AllSetting& settings);
 

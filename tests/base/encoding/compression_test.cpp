@@ -1,7 +1,6 @@
 #include "base/encoding/compression.h"
 
 #include <gtest/gtest.h>
-#include <zlib.h>
 
 #include "base/random.h"
 
@@ -23,19 +22,18 @@ TEST(CompressionTest, ZstdComesBackWithinItsLimit) {
   EXPECT_TRUE(*Decompress(Compress("still works"), 0) == "still works");
 }
 
-TEST(CompressionTest, GzipIsRead) {
-  const std::string bytes = RandomLowerText(200'000);
-  const std::string packed = GzipCompress(bytes);
-  std::string unpacked(bytes.size(), '\0');
-  z_stream stream{};
-  inflateInit2(&stream, 15 + 16);
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
-  stream.avail_in = static_cast<uInt>(packed.size());
-  stream.next_out = reinterpret_cast<Bytef*>(unpacked.data());
-  stream.avail_out = static_cast<uInt>(unpacked.size());
-  EXPECT_EQ(inflate(&stream, Z_FINISH), Z_STREAM_END);
-  inflateEnd(&stream);
-  EXPECT_TRUE(unpacked == bytes);
+TEST(CompressionTest, GzipComesBackUnlessItIsDamagedOrLongerThanItSays) {
+  for (const std::string& bytes : {std::string(), std::string("x"), RandomLowerText(200'000)}) {
+    const std::string packed = GzipCompress(bytes);
+    EXPECT_EQ(GzipTextSize(packed), bytes.size());
+    EXPECT_TRUE(GzipDecompress(packed).value() == bytes);
+    EXPECT_FALSE(GzipDecompress(packed.substr(0, packed.size() - 1)));
+  }
+  std::string modest = GzipCompress(std::string(300, 'x'));
+  modest[modest.size() - 3] = 0;  // it says 44 bytes
+  EXPECT_EQ(GzipTextSize(modest), 44);
+  for (const std::string& damaged : {modest, std::string(), std::string("text"), std::string(40, 0)})
+    EXPECT_FALSE(GzipDecompress(damaged));
 }
 
 }  // namespace

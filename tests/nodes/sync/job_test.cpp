@@ -64,7 +64,7 @@ TEST_P(NodeJobTest, ASlowNodeDelaysNoOtherAndNonsenseChangesNothing) {
   job.WaitUntilIdle();
 }
 
-TEST_P(NodeJobTest, ThePagesTellWhyAReportIsOfNoUse) {
+TEST_P(NodeJobTest, ThePagesTellAtOnceWhyAReportIsOfNoUse) {
   wiring::Wings wings(Storage(), {});
   test::SmallNode odd;
   add(odd, "odd");
@@ -75,7 +75,7 @@ TEST_P(NodeJobTest, ThePagesTellWhyAReportIsOfNoUse) {
     wings.Nodes.TrafficSyncJob.Run(Context());
     wings.Nodes.TrafficSyncJob.WaitUntilIdle();
     Node node = db::First<Node>(Database(), "").value();
-    wings.Nodes.SyncStates.Fill(node, Now + 20'000);
+    wings.Nodes.SyncStates.Fill(node, Now);
     EXPECT_THAT(node.SilentReason, testing::StartsWith(reason));
   }
 }

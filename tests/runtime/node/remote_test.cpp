@@ -153,15 +153,13 @@ TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
   while (many.size() < 7'000'000) many += ',' + many;
   test::SmallNode node;
   for (const auto& [answer, error] : {
-           std::pair(R"({"success":false,"msg":")" + endless + "\"}",
-                     "decode envelope: msg has a value of the"),
+           std::pair(R"({"success":false,"msg":")" + endless + "\"}", "remote: \nxxx"),
            {R"({"success":false,"msg":"a)" + std::string(1 << 20, 'x') + "\"}", "remote: axxx"},
            {R"({"success":true,"obj":")" + endless + "\"}",
             "decode answer: the JSON would take too much memory"},
            {R"({"success":true,"obj":"a text"})", "decode inbound list: line 1, column 1: syntax error"},
            {inbound(R"("clientStats":"a text")"), "decode inbound list: not a JSON array"},
-           {inbound(R"("settings":[)" + many + "]"),
-            "the node reports inbounds with more than 3000000 values"},
+           {inbound(R"("settings":[)" + many + "]"), "the node reports inbounds with more than "},
            {inbound(R"("remark":")" + std::string(10'001, 'x') + '"'),
             "the node reports a name of 10001 bytes"},
        }) {
@@ -171,6 +169,31 @@ TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
     EXPECT_THAT(report.error().Text, testing::StartsWith(error));
     EXPECT_LT(report.error().Text.size(), 2100) << error;
   }
+}
+
+// A node that is taken over sends little, but its master would unpack it.
+TEST_F(RemoteTest, LongAnswersOfManyNodesWaitForEachOther) {
+  test::SmallNode node;
+  const auto answer = [](std::string packed) {
+    return [=](const auto&) { return test::HttpAnswer(packed, "200 OK", "Content-Encoding: gzip\r\n"); };
+  };
+  const std::string list =
+      GzipCompress(R"({"success":true,"obj":[{"tag":"web"}]})" + std::string(2 << 20, ' '));
+  auto remote = RemoteOf(node.Record());
+  node.Do(listCall, answer(list));
+  auto report = remote.FetchTrafficSnapshot(Context());
+  ASSERT_TRUE(report);
+  EXPECT_TRUE(report->Room) << "until it is taken over";
+  report->Room.reset();
+
+  auto others = runtime::RoomForAnswer(Context(), 1 << 30).value();
+  EXPECT_TRUE(remote.ListInboundOptions(Context().WithTimeout(200ms)).error().Is(Expired));
+  others.reset();
+  EXPECT_TRUE(remote.ListInboundOptions(Context()));
+
+  node.Do(listCall, answer(list.substr(0, list.size() / 2)));
+  EXPECT_THAT(textOf(remote.ListInboundOptions(Context())), HasSubstr("damaged"));
+  EXPECT_FALSE(remote.IsSilent());
 }
 
 TEST_F(RemoteTest, ARedirectIsFollowedOnlyToTheNodeItself) {

@@ -168,7 +168,9 @@ TEST_P(UsersTest, ANewPasswordLeavesNobodyElse) {
   const std::int64_t bob = db::First<User>(Database(), "WHERE username = 'bob'")->Id;
   for (const std::int64_t owner : {Ann, bob})
     ASSERT_TRUE(db::Insert(Database(), Inbound{.UserId = owner, .Tag = std::to_string(owner)}));
+  EXPECT_TRUE(store::HasOtherUsers(Database()).value());
   ASSERT_TRUE(Users->UpdateUser(bob, "bob", "new"));
+  EXPECT_FALSE(store::HasOtherUsers(Database()).value());
   EXPECT_EQ(Check("ann", "right"), "invalid credentials");
   EXPECT_EQ(Check("bob", "new"), "bob");
   EXPECT_THAT(Database().Query<std::int64_t>("SELECT user_id FROM inbounds").value(),

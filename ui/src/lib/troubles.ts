@@ -49,5 +49,6 @@ export function noticesOf(status?: Status) {
     })
   if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full', cutsOff: false })
   if (status?.clockJumped) notices.push({ text: 'clock.jumped', cutsOff: false })
+  if (status?.hasOtherUsers) notices.push({ text: 'account.others', page: 'account', cutsOff: false })
   return notices
 }
