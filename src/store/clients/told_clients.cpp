@@ -26,12 +26,14 @@ std::span<const Field> WithToldClients::Fields() {
 Result<ToldClients> ClientsToTell(db::Handle& handle, std::int64_t nodeId, std::int64_t inboundId,
                                   const std::string& email) {
   ToldClients told;
+  // Whoever was taken off the node still has his traffic row there for a while, with an earlier count.
   for (auto& [name, renewals] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT own.email, own.reset_count FROM client_traffics own JOIN clients ON clients.email = "
            "own.email JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id = ? AND "
            "own.reset_count > 0 AND (? = '' OR own.email = ?) AND own.id NOT IN "
-           "(SELECT client_id FROM node_client_traffics WHERE node_id = ? AND row_id IS NOT NULL) "
-           "ORDER BY own.id",
+           "(SELECT known.id FROM client_traffics known JOIN node_client_traffics there ON there.client_id = "
+           "known.id WHERE there.node_id = ? AND there.row_id IS NOT NULL AND there.reset_count >= "
+           "known.reset_count) ORDER BY own.id",
            inboundId, email, email, nodeId))))
     told.Renewals.push_back({std::move(name), renewals});
   if (!email.empty()) return told;

@@ -24,20 +24,25 @@ TEST_P(ToldClientsTest, WhoComesToANodeBringsHisRenewalsAndWhoWasDeletedIsGone) 
             "here1 more5 new3");
 }
 
-TEST_P(ToldClientsTest, ANodeIsToldOfThoseWhomItHasYetToReportAndOfTheDeletedOnesThatItHas) {
+TEST_P(ToldClientsTest, ANodeIsToldOfThoseWhomItCountsLowerAndOfTheDeletedOnesThatItHas) {
   constexpr std::int64_t node = 7;
-  AddInbound(1, "vless", R"([{"email": "known"}, {"email": "never"}, {"email": "new"}])", "", node);
+  AddInbound(1, "vless", R"([{"email": "back"}, {"email": "known"}, {"email": "never"}, {"email": "new"}])",
+             "", node);
   AddInbound(2, "vless", R"([{"email": "elsewhere"}])");
-  for (const char* email : {"known", "never", "new", "elsewhere", "gone"}) {
+  for (const char* email : {"back", "known", "never", "new", "elsewhere", "gone"}) {
     const std::int64_t renewals = email == std::string("never") ? 0 : 2;
     const auto id = db::Insert(Database(), ClientTraffic{.Email = email, .ResetCount = renewals});
-    if (email == std::string("known") || email == std::string("gone")) {
-      const NodeClientTraffic told{.NodeId = node, .Email = email, .ClientId = *id, .RowId = *id};
+    const auto report = [&](std::int64_t counted) {
+      const NodeClientTraffic told{
+          .NodeId = node, .Email = email, .ClientId = *id, .RowId = *id, .ResetCount = counted};
       ASSERT_TRUE(db::Insert(Database(), told));
-    }
+    };
+    if (email == std::string("back")) report(1);  // was taken off it, and renewed elsewhere since
+    if (email == std::string("known") || email == std::string("gone")) report(2);
   }
-  EXPECT_EQ(ToJson(store::ClientsToTell(Database(), node, 1).value()).Text,
-            R"({"renewals":[{"email":"new","renewals":2}],"deleted":["gone"]})");
+  EXPECT_EQ(
+      ToJson(store::ClientsToTell(Database(), node, 1).value()).Text,
+      R"({"renewals":[{"email":"back","renewals":2},{"email":"new","renewals":2}],"deleted":["gone"]})");
   EXPECT_EQ(ToJson(store::ClientsToTell(Database(), node, 1, "known").value()).Text, "{}");
 }
 
