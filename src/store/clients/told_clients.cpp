@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "store/clients/deletion.h"
+#include "store/traffic/lifecycle.h"
 
 namespace store {
 
@@ -50,13 +51,19 @@ Result<void> TakeToldClients(Write& write, const ToldClients& told) {
   if (told.Renewals.empty()) return {};
   json::array rows;
   for (const auto& [email, renewals] : told.Renewals) rows.push_back(json::array{email, renewals});
-  return db::Send(write,
-                  "UPDATE client_traffics SET reset_count = given.renewals FROM " +
-                      db::Given(write, "name", {"renewals"}) +
-                      " WHERE email = given.name AND reset_count < given.renewals AND NOT EXISTS "
-                      "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
-                      "WHERE clients.email = given.name AND link.created_at <> ?)",
-                  CompactJson(rows), write.Now);
+  const std::string given = db::Given(write, "name", {"renewals"}), list = CompactJson(rows);
+  const auto behind = TRY(write.Query<std::string>(
+      "SELECT email FROM client_traffics JOIN " + given +
+          " ON email = given.name WHERE reset_count < given.renewals AND NOT EXISTS "
+          "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
+          "WHERE clients.email = given.name AND link.created_at <> ?)",
+      list, write.Now));
+  if (behind.empty()) return {};
+  TRY(db::Send(write,
+               "UPDATE client_traffics SET reset_count = given.renewals FROM " + given +
+                   " WHERE email = given.name AND " + db::In(write, "email"),
+               list, db::List(behind)));
+  return ZeroRenewedClients(write, behind);  // what he had used here was before his renewal elsewhere
 }
 
 }  // namespace store

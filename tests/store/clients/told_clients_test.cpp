@@ -13,15 +13,16 @@ TEST_P(ToldClientsTest, WhoComesToANodeBringsHisRenewalsAndWhoWasDeletedIsGone) 
   Now += 1000;
   for (const char* email : {"gone", "here", "more", "new"})
     ASSERT_TRUE(db::Insert(
-        Database(), ClientTraffic{.Email = email, .ResetCount = email == std::string("more") ? 5 : 1}));
+        Database(),
+        ClientTraffic{.Email = email, .Up = 7, .ResetCount = email == std::string("more") ? 5 : 1}));
   AddInbound(2, "vless", R"([{"email": "gone"}, {"email": "here"}, {"email": "more"}, {"email": "new"}])");
   EXPECT_EQ(Put(2, R"([{"email": "here"}, {"email": "more"}, {"email": "new"}])"), "");
   const store::ToldClients told{.Renewals = {{"here", 3}, {"more", 3}, {"new", 3}},
                                 .Deleted = {"gone", "here"}};
   WriteDespiteFaults([&](store::Write& write) { return store::TakeToldClients(write, told); });
-  EXPECT_EQ(Column("SELECT clients.email || reset_count FROM clients JOIN client_traffics ON "
+  EXPECT_EQ(Column("SELECT clients.email || reset_count || '/' || up FROM clients JOIN client_traffics ON "
                    "client_traffics.email = clients.email ORDER BY clients.email"),
-            "here1 more5 new3");
+            "here1/7 more5/7 new3/0");
 }
 
 TEST_P(ToldClientsTest, ANodeIsToldOfThoseWhomItCountsLowerAndOfTheDeletedOnesThatItHas) {
