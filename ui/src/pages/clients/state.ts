@@ -17,6 +17,9 @@ export function usedBy(client: ClientRow) {
   return up + down
 }
 
+/** Whether an operator keeps him out. Whoever has ended by himself can still be switched off, and stays so once extended. */
+export const isSwitchedOff = ({ enable, traffic }: ClientRow) => !enable && !traffic?.endedBy
+
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
   const { enable, expiryTime, totalGB: total, traffic, hindrances } = client
