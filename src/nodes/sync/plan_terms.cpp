@@ -144,7 +144,8 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
   const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
-  // Nor is it one if a reset lets him in there whom his limits had ended before he was switched off here.
+  // Without a new date, no operator has switched him there. A reset lets in whom his limits had ended, even
+  // if he was switched off here since.
   if (isEndedThere(entry, reported.Row, ours) || isUndated) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
