@@ -5,6 +5,7 @@
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "db/claim.h"
+#include "db/postgres_sessions.h"
 #include "db/sqlite_files.h"
 #include "host/upkeep/import.h"
 #include "store/nodes/data_id.h"
@@ -91,7 +92,7 @@ Result<void> dump(const Environment& environment, const Flags& flags) {
   const std::string backup = folder.Path() + "/backup.db";
   // The SQLite file of a panel that has moved is out of date.
   if (environment.IsPostgres() && !flags.Has("src"))
-    TRY(store::ExportPostgresToSQLite(environment.GetDBDSN(), backup));
+    TRY(store::ExportPostgresToSQLite(db::ForReading(environment.GetDBDSN()), backup));
   else TRY(backUp(sqliteSource(environment, flags), backup));
   // A damaged database is dumped anyway, to save what is readable.
   logger::WarnIfFailed(db::ValidateSQLiteDB(backup), "the dump may lack rows");
@@ -165,11 +166,11 @@ Result<void> copyToPostgres(Environment& environment, const Flags& flags) {
 }
 
 Result<void> copyFromPostgres(const Environment& environment, const std::string& destination) {
-  const Environment source({{"TOLVI_DB_TYPE", "postgres"}, {"TOLVI_DB_DSN", environment.GetDBDSN()}});
+  const std::string dsn = db::ForReading(environment.GetDBDSN());
+  const Environment source({{"TOLVI_DB_TYPE", "postgres"}, {"TOLVI_DB_DSN", dsn}});
   const db::Claim claim = TRY(claimSource(source));
-  TRY(makeDatabase(destination, [&](const std::string& path) {
-    return store::ExportPostgresToSQLite(environment.GetDBDSN(), path);
-  }));
+  TRY(makeDatabase(destination,
+                   [&](const std::string& path) { return store::ExportPostgresToSQLite(dsn, path); }));
   fmt::print("Copied. The panel uses the new database once it is {} and TOLVI_DB_TYPE is unset.\n",
              environment.GetDBPath());
   return {};

@@ -12,6 +12,10 @@ inline constexpr ErrorKind Crowded;
 // Programs such as pg_dump would leave their settings in the panel's sessions.
 Result<bool> IsPooled(const std::string& dsn);
 
+// Among several servers, Postgres(dsn) takes the one that writes. Returns a DSN that also takes a standby if
+// that one doesn't answer now.
+std::string ForReading(const std::string& dsn);
+
 // Whether the server has ended a connection that Postgres(dsn).Open has made. Asks nobody, so it can be
 // called often. No statement may be under way.
 bool HasEnded(const Handle& connection);

@@ -37,7 +37,8 @@ void Hindrances::note(std::string_view hindrance, const std::vector<std::int64_t
 Result<void> Hindrances::lookAtCore(Seen& seen) {
   const core::Health health = sources_.Xray.GetHealth();
   stopped_ = health.Serves ? 0 : stopped_ + 1;
-  if (stopped_ >= lasting) note(Hindrance::CoreStopped, TRY(store::InboundsOn(sources_.Database, 0)), seen);
+  if (stopped_ >= lasting)
+    note(Hindrance::CoreStopped, TRY(store::InboundsThroughCore(sources_.Database, 0)), seen);
   std::vector<std::string> tags;
   for (const core::RefusedInbounds& unserved : {health.LeftOut, sources_.GetUnserved()})
     for (const core::RefusedPart& inbound : unserved) tags.push_back(inbound.Tag);
@@ -62,7 +63,8 @@ Result<void> Hindrances::lookAtNode(std::int64_t id, const NodeService& node, Se
     note(Hindrance::ServerAway, TRY(store::InboundsOn(database, id)), seen);
     return {};
   }
-  if (node.Stopped >= lasting) note(Hindrance::CoreStopped, TRY(store::InboundsOn(database, id)), seen);
+  if (node.Stopped >= lasting)
+    note(Hindrance::CoreStopped, TRY(store::InboundsThroughCore(database, id)), seen);
   std::vector<std::string> tags = node.LeftOut;
   for (const std::string& tag : node.LeftOut) tags.push_back(OtherTagForm(tag, id));
   if (!tags.empty()) note(Hindrance::LeftOut, TRY(store::InboundsOn(database, id, tags)), seen);

@@ -170,6 +170,33 @@ TEST_P(RenewalsTest, WhoIsOnANodeWhoseClockIsAheadIsServedToHisEndAndPaysForWhat
   EXPECT_THAT(terms(*nodes_[0]), testing::ElementsAre("renews 1 0"));
 }
 
+TEST_P(RenewalsTest, WhoseLastPeriodPassesWhileHisNodeIsDownPaysOnceForWhatHeHadUsed) {
+  call(*master_, "/clients/add",
+       {{"client",
+         {{"email", "late"}, {"enable", true}, {"expiryTime", now_ + day}, {"reset", 10}, {"resetMax", 1}}},
+        {"inboundIds", {far_[0]}}});
+  settle();
+  EXPECT_TRUE(nodes_[0]->Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = "late", .Up = 7}}));
+  settle();
+  const auto terms = [&](const RunningPanel& panel) {
+    return column(panel, "SELECT reset_count || ' ' || up FROM client_traffics");
+  };
+  EXPECT_THAT(terms(*master_), testing::ElementsAre("0 7"));
+
+  wires_[0]->Now = test::Wire::State::CutOff;
+  for (int i = 0; i < 3; ++i) {
+    ahead_ -= 6 * day;  // time stands still for the node
+    now_ += 6 * day;
+    master_->Panel->Wings.Traffic.Charge.EnforceLimits();
+  }
+  EXPECT_THAT(servedOf(*master_, "late"), testing::IsEmpty());
+  ahead_ = 0;
+  wires_[0]->Now = test::Wire::State::Sound;
+  for (int i = 0; i < 2; ++i) settle();
+  for (const RunningPanel* panel : {master_, nodes_[0]})
+    EXPECT_THAT(terms(*panel), testing::ElementsAre("1 0"));
+}
+
 // It passes through the same statements on PostgreSQL, which would only take longer.
 INSTANTIATE_TEST_SUITE_P(, RenewalsTest, testing::Values(test::Engine::Sqlite));
 

@@ -74,13 +74,13 @@ TEST(WebSocketTest, TellsWhyNothingWasOpened) {
   });
   SmallServer hangsUp([](Peer& peer) { peer.ReadRequest(); });
   SmallServer silent([](Peer& peer) { peer.Read(1 << 20); });
-  const auto errorOf = [](const std::string& url) {
-    const auto socket = net::WebSocket::Open(Context().WithTimeout(500ms), url);
+  const auto errorOf = [](const std::string& url, const Context& context = {}) {
+    const auto socket = net::WebSocket::Open(context, url);
     return socket ? "no error" : socket.error().Text;
   };
   EXPECT_EQ(errorOf(urlOf(refuses)), "websocket: bad handshake: HTTP 502");
   EXPECT_EQ(errorOf(urlOf(hangsUp)), "websocket: unexpected EOF");
-  EXPECT_EQ(errorOf(urlOf(silent)), "context deadline exceeded");
+  EXPECT_EQ(errorOf(urlOf(silent), Context().WithTimeout(500ms)), "context deadline exceeded");
   EXPECT_EQ(errorOf("http://127.0.0.1/"), "unsupported protocol scheme \"http\"");
 }
 

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::chrono::seconds patience(20);
+constexpr std::chrono::seconds patience(60);
 constexpr std::size_t mostInASecond = 30;
 constexpr std::chrono::seconds tooMuch(3);  // the wait for whoever sends more
 

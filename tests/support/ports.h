@@ -5,7 +5,7 @@
 
 namespace test {
 
-// Returns a TCP port on loopback that stays reserved until this process exits.
+// Returns a port on loopback, for streams or datagrams, that stays reserved until this process exits.
 std::int64_t FreePort();
 
 }  // namespace test

@@ -43,8 +43,23 @@ tl::unexpected<Error> unreadable(web::Request& request, const Error& error) {
   return invalid(error);
 }
 
-Result<void> check(web::Request& request, std::span<const Field> fields, const void* record) {
+bool isGiven(std::string_view body, const char* key) {
+  return std::ranges::any_of(
+      SplitJsonObject(body).value_or(std::vector<RawMember>()),
+      [&](const RawMember& member) { return EqualIgnoringCase(member.Key, key) && member.Value != "null"; });
+}
+
+bool isGiven(const Form& form, const char* key) {
+  return std::ranges::any_of(form, [&](const auto& pair) { return EqualIgnoringCase(pair.first, key); });
+}
+
+// `body` is a form or a JSON text.
+Result<void> check(web::Request& request, std::span<const Field> fields, const void* record,
+                   const auto& body) {
   request.Issues = CheckRules(fields, record);
+  for (const Field& field : fields)
+    if (field.Rule && field.Rule == std::string_view("given") && !isGiven(body, field.Json))
+      request.Issues.push_back({{field.Json, "required"}, fmt::format("{} is required", field.Json)});
   if (request.Issues.empty()) return {};
   std::vector<std::string> messages;
   for (const Issue& issue : request.Issues) messages.push_back(issue.Message);
@@ -63,7 +78,7 @@ Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, 
   if (const auto read = ReadForm(fields, *form, record); !read) return unreadable(request, read.error());
   // curl calls a body a form unless it is told otherwise.
   if (beginsLikeJson(request.Body)) return ReadJsonBodyInto(request, fields, record);
-  return check(request, fields, record);
+  return check(request, fields, record, *form);
 }
 
 Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fields, void* record) {
@@ -71,7 +86,7 @@ Result<void> ReadJsonBodyInto(web::Request& request, std::span<const Field> fiel
   if (const auto checked = CheckBodyText(request.Body); !checked) return invalid(checked.error());
   if (const auto read = ReadJson(fields, request.Body, record); !read)
     return unreadable(request, read.error());
-  return check(request, fields, record);
+  return check(request, fields, record, request.Body);
 }
 
 Result<std::int64_t> PathId(const web::Request& request, std::string_view name) {

@@ -135,7 +135,8 @@ inline constexpr ErrorKind BadPathId;
 
 // Parses the body into `record` and validates it. It is a form unless its content type is JSON or it begins
 // with a brace. Fields that are not sent keep their values. Fails with InvalidBody and lists the violated
-// rules in request.Issues.
+// rules in request.Issues. Besides those of Field::Must there is "given": the body must name the field, as
+// its blank would switch off or clear something.
 Result<void> ReadBodyInto(web::Request& request, std::span<const Field> fields, void* record);
 
 // Like ReadBodyInto, but parses JSON whatever the content type.
@@ -167,7 +168,7 @@ struct EnableForm {
   bool Enable = false;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable")};
+    static constexpr Field fields[] = {Key<&EnableForm::Enable>("enable").Must("given")};
     return fields;
   }
 };

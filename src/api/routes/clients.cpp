@@ -210,7 +210,8 @@ struct ExternalLinksForm {
   std::vector<store::ExternalLinkInput> ExternalLinks;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Nested<&ExternalLinksForm::ExternalLinks>("externalLinks")};
+    static constexpr Field fields[] = {
+        Nested<&ExternalLinksForm::ExternalLinks>("externalLinks").Must("given")};
     return fields;
   }
 };

@@ -160,8 +160,8 @@ Answer setTraffic(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<TrafficForm>(request));
   if (!form.Upload && !form.Download)
     return FailAt({"upload", "required"}, "upload and download are missing");
-  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(
-      request.Parameters.at("email"), form.Upload.value_or(0), form.Download.value_or(0));
+  return panel.Changes.ClientResets.UpdateClientTrafficByEmail(request.Parameters.at("email"), form.Upload,
+                                                               form.Download);
 }
 
 constexpr Route bulkClientRoutes[] = {
@@ -270,7 +270,7 @@ constexpr Route bulkClientRoutes[] = {
      .Handler = setTraffic,
      .Succeeded = "pages.inbounds.toasts.inboundClientUpdateSuccess",
      .Failed = WentWrong,
-     .Summary = "Set the counters of a client",
+     .Summary = "Set the counters of a client; one that is missing stays",
      .Body = Shape<TrafficForm>()},
 };
 

@@ -29,7 +29,7 @@ struct BulkEnableForm {
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {Key<&BulkEnableForm::Ids>("ids"),
-                                       Key<&BulkEnableForm::Enable>("enable")};
+                                       Key<&BulkEnableForm::Enable>("enable").Must("given")};
     return fields;
   }
 };

@@ -269,7 +269,7 @@ struct FallbacksForm {
   std::vector<InboundFallback> Fallbacks;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Nested<&FallbacksForm::Fallbacks>("fallbacks")};
+    static constexpr Field fields[] = {Nested<&FallbacksForm::Fallbacks>("fallbacks").Must("given")};
     return fields;
   }
 };

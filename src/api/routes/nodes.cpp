@@ -130,7 +130,7 @@ struct AuthorityForm {
   std::string CaCert;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&AuthorityForm::CaCert>("caCert")};
+    static constexpr Field fields[] = {Key<&AuthorityForm::CaCert>("caCert").Must("given")};
     return fields;
   }
 };

@@ -178,7 +178,7 @@ struct ApiTokenEnabledForm {
   std::string ExpectedScope;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ApiTokenEnabledForm::Enabled>("enabled"),
+    static constexpr Field fields[] = {Key<&ApiTokenEnabledForm::Enabled>("enabled").Must("given"),
                                        Key<&ApiTokenEnabledForm::ExpectedScope>("expectedScope")};
     return fields;
   }

@@ -342,7 +342,7 @@ Result<void> ReadForm(std::span<const Field> fields, const Form& form, void* rec
 std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record) {
   std::vector<Issue> issues;
   for (const Field& field : fields) {
-    if (!field.Rule) continue;
+    if (!field.Rule || !field.Of) continue;
     const Member member = field.Of(record);
     for (const std::string& rule : Split(field.Rule, ',')) {
       const std::size_t equals = std::min(rule.find('='), rule.size());

@@ -106,8 +106,9 @@ Result<void> ClientResets::ResetAllTraffics() {
   }));
 }
 
-Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email, std::int64_t up,
-                                                      std::int64_t down) {
+Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email,
+                                                      std::optional<std::int64_t> up,
+                                                      std::optional<std::int64_t> down) {
   const auto update = [&](store::Write& write) -> Result<void> {
     TRY(store::UpdateClientTrafficByEmail(write, email, up, down));
     // The proxies know only their own count; the charge knows this one.

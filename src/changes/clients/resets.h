@@ -31,8 +31,9 @@ class ClientResets {
   // Resets every client. This is the only reset that also lowers the traffic of the groups.
   Result<void> ResetAllTraffics();
 
-  // Sets a client's counters to the given bytes, here only.
-  Result<void> UpdateClientTrafficByEmail(const std::string& email, std::int64_t up, std::int64_t down);
+  // Sets a client's counters to the given bytes, here only. A missing one stays.
+  Result<void> UpdateClientTrafficByEmail(const std::string& email, std::optional<std::int64_t> up,
+                                          std::optional<std::int64_t> down);
 
  private:
   using Emails = std::vector<std::string>;

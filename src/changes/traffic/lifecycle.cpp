@@ -252,10 +252,10 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   Emails enabled;
   std::map<std::string, UnixMs> resets;
   for (const auto& [client, dueAt] : renewals) {
-    if (client.ExpiryTime <= leaders.TimeOf(client.Email, now)) continue;
     batch.RenewedEmails.push_back(client.Email);
     resets[client.Email] = dueAt;
-    if (!client.Enable) enabled.push_back(client.Email);
+    const bool isValid = client.ExpiryTime > leaders.TimeOf(client.Email, now);
+    if (isValid && !client.Enable && IsEndedByLimits(client)) enabled.push_back(client.Email);
   }
   TRY(store::SaveRenewals(write, renewals));
   TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));

@@ -40,8 +40,9 @@ struct ClientValues {
 Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues>& clients,
                              TrafficBatch& batch);
 
-// Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows. Those
-// that are valid again start from zero and are enabled, even if the operator had disabled them.
+// Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows, and
+// starts their counters from zero. Those whom their limits had ended go on if they are valid again. Whom the
+// operator has disabled stays so.
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);
 
 // Enables the clients whom only their limits had disabled, once these allow it: they were extended, their

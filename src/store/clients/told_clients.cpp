@@ -4,6 +4,7 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "store/clients/deletion.h"
+#include "store/traffic/lifecycle.h"
 
 namespace store {
 
@@ -26,12 +27,14 @@ std::span<const Field> WithToldClients::Fields() {
 Result<ToldClients> ClientsToTell(db::Handle& handle, std::int64_t nodeId, std::int64_t inboundId,
                                   const std::string& email) {
   ToldClients told;
+  // Whoever was taken off the node still has his traffic row there for a while, with an earlier count.
   for (auto& [name, renewals] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT own.email, own.reset_count FROM client_traffics own JOIN clients ON clients.email = "
            "own.email JOIN client_inbounds link ON link.client_id = clients.id WHERE link.inbound_id = ? AND "
            "own.reset_count > 0 AND (? = '' OR own.email = ?) AND own.id NOT IN "
-           "(SELECT client_id FROM node_client_traffics WHERE node_id = ? AND row_id IS NOT NULL) "
-           "ORDER BY own.id",
+           "(SELECT known.id FROM client_traffics known JOIN node_client_traffics there ON there.client_id = "
+           "known.id WHERE there.node_id = ? AND there.row_id IS NOT NULL AND there.reset_count >= "
+           "known.reset_count) ORDER BY own.id",
            inboundId, email, email, nodeId))))
     told.Renewals.push_back({std::move(name), renewals});
   if (!email.empty()) return told;
@@ -48,13 +51,19 @@ Result<void> TakeToldClients(Write& write, const ToldClients& told) {
   if (told.Renewals.empty()) return {};
   json::array rows;
   for (const auto& [email, renewals] : told.Renewals) rows.push_back(json::array{email, renewals});
-  return db::Send(write,
-                  "UPDATE client_traffics SET reset_count = given.renewals FROM " +
-                      db::Given(write, "name", {"renewals"}) +
-                      " WHERE email = given.name AND reset_count < given.renewals AND NOT EXISTS "
-                      "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
-                      "WHERE clients.email = given.name AND link.created_at <> ?)",
-                  CompactJson(rows), write.Now);
+  const std::string given = db::Given(write, "name", {"renewals"}), list = CompactJson(rows);
+  const auto behind = TRY(write.Query<std::string>(
+      "SELECT email FROM client_traffics JOIN " + given +
+          " ON email = given.name WHERE reset_count < given.renewals AND NOT EXISTS "
+          "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
+          "WHERE clients.email = given.name AND link.created_at <> ?)",
+      list, write.Now));
+  if (behind.empty()) return {};
+  TRY(db::Send(write,
+               "UPDATE client_traffics SET reset_count = given.renewals FROM " + given +
+                   " WHERE email = given.name AND " + db::In(write, "email"),
+               list, db::List(behind)));
+  return ZeroRenewedClients(write, behind);  // what he had used here was before his renewal elsewhere
 }
 
 }  // namespace store

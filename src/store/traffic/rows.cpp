@@ -149,10 +149,11 @@ Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails
                   CompactJson(ids));
 }
 
-Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
-                                        std::int64_t down) {
-  return db::Send(write, "UPDATE client_traffics SET up = ?, down = ? WHERE email = ?", ClampCounter(up),
-                  ClampCounter(down), email);
+Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email,
+                                        std::optional<std::int64_t> up, std::optional<std::int64_t> down) {
+  return db::Send(write,
+                  "UPDATE client_traffics SET up = COALESCE(?, up), down = COALESCE(?, down) WHERE email = ?",
+                  up.transform(ClampCounter), down.transform(ClampCounter), email);
 }
 
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails) {

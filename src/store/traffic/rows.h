@@ -45,9 +45,9 @@ Result<void> UpdateClientTraffics(Write& write, std::int64_t inboundId, const Se
 // Makes the rows such that HasImportedCounters is true for them.
 Result<void> MarkAsImported(Write& write, const std::vector<std::string>& emails);
 
-// Overwrites the counters, clamped to their valid range.
-Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email, std::int64_t up,
-                                        std::int64_t down);
+// Overwrites the counters, clamped to their valid range. A missing one stays.
+Result<void> UpdateClientTrafficByEmail(Write& write, const std::string& email,
+                                        std::optional<std::int64_t> up, std::optional<std::int64_t> down);
 
 // Records the time of the write as the time when the clients were last online.
 Result<void> BumpClientsLastOnline(Write& write, const std::vector<std::string>& emails);

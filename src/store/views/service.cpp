@@ -1,6 +1,9 @@
 #include "store/views/service.h"
 
+#include <unordered_set>
+
 #include "db/record.h"
+#include "model/inbounds/settings.h"
 #include "model/traffic/client.h"
 #include "store/traffic/counters.h"
 
@@ -58,6 +61,20 @@ Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t no
   const auto tagged = TRY(handle.Query<std::int64_t>(
       "SELECT id FROM inbounds WHERE " + db::In(handle, "tag") + " ORDER BY id", db::List(tags)));
   std::erase_if(ids, [&](std::int64_t id) { return !std::ranges::binary_search(tagged, id); });
+  return ids;
+}
+
+Result<std::vector<std::int64_t>> InboundsThroughCore(db::Handle& handle, std::int64_t nodeId) {
+  auto ids = TRY(InboundsOn(handle, nodeId));
+  std::unordered_set<std::int64_t> others;
+  for (const auto& [id, protocol, text] : TRY((handle.Query<std::int64_t, std::string, std::string>(
+           "SELECT id, protocol, settings FROM inbounds WHERE protocol IN ('amneziawg', 'mtproto')")))) {
+    const json::value settings = SettingsWithoutClients(text);
+    const bool isMtproto = protocol == "mtproto";
+    if (isMtproto ? !MtprotoRoutesThroughXray(protocol, settings) : RunsInKernel(protocol, settings))
+      others.insert(id);
+  }
+  std::erase_if(ids, [&](std::int64_t id) { return others.contains(id); });
   return ids;
 }
 

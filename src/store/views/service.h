@@ -28,4 +28,8 @@ Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t no
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
                                              const std::vector<std::string>& tags);
 
+// Like InboundsOn, without those whose clients need no core: they are served by the host's kernel, or by an
+// MTProto server that connects by itself.
+Result<std::vector<std::int64_t>> InboundsThroughCore(db::Handle& handle, std::int64_t nodeId);
+
 }  // namespace store

@@ -68,6 +68,22 @@ TEST(BodyTest, FaultsAreListed) {
   EXPECT_FALSE(api::ReadBody<Form>(request));
 }
 
+TEST(BodyTest, NothingIsSwitchedOffByAForgottenKey) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"", "{}", "enable is required"},
+      {"", R"({"enable":null})", "enable is required"},
+      {"", "enabled=1", "enable is required"},
+      {"", R"({"Enable":false})", ""},
+      {"", "enable=false", ""},
+      {"?enable=false", "", ""},
+  };
+  for (const auto& [query, body, error] : cases) {
+    web::Request request{.Target = std::string("/") + query, .Body = body};
+    const auto form = api::ReadBody<api::EnableForm>(request);
+    EXPECT_EQ(form ? "" : form.error().Text, error) << query << body;
+  }
+}
+
 TEST(BodyTest, TextThatCouldNotBeStoredOrWouldGrowTooLargeIsRefused) {
   const auto nested = [](int depth, const std::string& inner = "") {
     return std::string(depth, '[') + inner + std::string(depth, ']');

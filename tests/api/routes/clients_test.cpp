@@ -375,6 +375,8 @@ TEST_P(ClientsApiTest, TrafficIsSetAndReset) {
   create("ann");
   EXPECT_EQ(post("updateTraffic/ann", R"({"upload":5,"download":6})"),
             said("Inbound client has been updated."));
+  post("updateTraffic/ann", R"({"upload":7})");
+  EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("up"), 7);
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 6);
   EXPECT_EQ(post("resetTraffic/ann"), said("Traffic has been reset."));
   EXPECT_EQ(Get("/clients/traffic/ann")["obj"].at("down"), 0);

@@ -75,9 +75,9 @@ TEST_P(HostsApiTest, GroupsAreSwitchedOrderedAndDeletedTogether) {
   EXPECT_EQ(column("/hosts/list", "groupId"), R"(["b","a","c"])");
   EXPECT_EQ(column("/hosts/raw", "sortOrder"), "[0,1,2]");
 
-  Post("/hosts/bulk/setEnable", Json(R"({"ids":["a","b","gone"]})"));
+  Post("/hosts/bulk/setEnable", Json(R"({"ids":["a","b","gone"],"enable":false})"));
   Post("/hosts/setEnable/b", {{"enable", true}});
-  Post("/hosts/setEnable/c");
+  Post("/hosts/setEnable/c", {{"enable", false}});
   EXPECT_EQ(column("/hosts/list", "isDisabled"), "[false,true,true]");
 
   EXPECT_EQ(Post("/hosts/bulk/del")["success"], true);

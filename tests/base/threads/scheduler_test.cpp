@@ -30,18 +30,24 @@ TEST(SchedulerTest, RunsEachJobByItselfAndGoesOnAfterAnException) {
 
 TEST(SchedulerTest, FollowsTheClockOnTheWall) {
   const UnixMs midnight = 15 * 3'600'000;  // in Tokyo
-  // Goes on only when it is looked at: the two jobs together can't miss midnight, however slow they start.
   std::atomic<int> looks = 0;
-  const Clock clock = [&] { return looks++ < 4 ? midnight - 20 : midnight; };
+  std::atomic<bool> isMidnight = false;
+  const Clock clock = [&] {
+    ++looks;
+    return isMidnight ? midnight : midnight - 20;
+  };
   Scheduler scheduler(*TimeZone::Load("Asia/Tokyo"), clock);
   const int id = scheduler.Add(*ParseSchedule("@daily"), "removed", [](const Context&) { FAIL(); });
   scheduler.Remove(id);
   scheduler.Remove(id);
+  const int before = looks;
   std::latch once(1);
   scheduler.Add(*ParseSchedule("@daily"), "report", [&](const Context&) {
     EXPECT_GE(clock(), midnight);
     once.count_down();
   });
+  while (looks <= before + 2) std::this_thread::sleep_for(1ms);  // the removed job may look twice more
+  isMidnight = true;
   once.wait();
 }
 

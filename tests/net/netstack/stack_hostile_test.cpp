@@ -259,24 +259,29 @@ TEST_F(StackHostileTest, WhatAPeerMakesTheStackHoldCountsAgainstItsLimit) {
     Write32(&options[8], first + end);
     acknowledge(acknowledged, options);
   };
+  // At once, as a while later the stack takes the segment for lost, and forgets what it has sent.
+  std::size_t held = 0;
+  const auto finish = [&] {
+    acknowledge(first + size - 1);
+    held = server->Stack->Used().BufferedBytes;
+    server->Wire = nullptr;
+  };
   On([&] {
     server->Answer = [] { return Talker{.Text = Noise(size, 1), .Closes = false}; };
     server->Wire = [&](std::string_view packet) {
       const Segment segment = *ParseSegment(*ParsePacket(packet));
+      const std::uint32_t before = end;
       if (segment.Has(Segment::Syn)) first = segment.Sequence + 1;
       else end = std::max<std::uint32_t>(end, segment.Sequence - first + segment.Payload.size());
+      if (end == size && before < size) Loop->Post(finish);
       if (end <= size / 2) acknowledge(first + end);
       else if (first + end > acknowledged + segmentSize) acknowledgeOthers();
     };
     const std::string_view options = "\2\4\1\1\3\3\7\1\4\2\1\1";  // MSS 257, window scale 7, SACK
     server->Stack->Input(PacketOf({.Path = path, .Flags = Segment::Syn, .Options = options}));
   });
-  EXPECT_TRUE(Until([&] { return end == size; }));
-  On([&] {
-    acknowledge(first + size - 1);
-    EXPECT_GT(server->Stack->Used().BufferedBytes, 100'000);
-    server->Wire = nullptr;
-  });
+  EXPECT_TRUE(Until([&] { return held > 0; }));
+  EXPECT_GT(held, 100'000);
 }
 
 }  // namespace

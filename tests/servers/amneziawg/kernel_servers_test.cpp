@@ -230,7 +230,7 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     EXPECT_THAT(host.tools.TakeChanges(), testing::Not(testing::Contains("ip link")));
     EXPECT_THAT(next.CollectClientTraffic(), IsEmpty());
     while (deltas = next.CollectClientTraffic(), deltas.empty()) continue;
-    EXPECT_LT(deltas.at(0).Up, 148) << "a keep-alive";
+    EXPECT_EQ(deltas.at(0).Up % 32, 0) << "keep-alives of 32 bytes, and no handshake";
     Drop(next, host.instance.Id);
     EXPECT_FALSE(host.HasInterface());
   });

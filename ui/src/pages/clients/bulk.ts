@@ -13,7 +13,7 @@ import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, wordsFor, type Known } from './form'
 import { hostRules } from './hosts'
 import { limitsAndRenewal } from './renewal'
-import { stateOf } from './state'
+import { isSwitchedOff, stateOf } from './state'
 
 type Skipped = Refusal & { email: string }
 
@@ -169,7 +169,7 @@ export const enable = (clients: Chosen[]) => ask(enabling, 'clients/bulkEnable',
 
 /** Disables or enables one client; only the first needs a question. */
 export async function flip(client: ClientRow) {
-  if (client.enable) return disable([client])
+  if (!isSwitchedOff(client)) return disable([client])
   if (stateOf(client) === 'depleted') return toast(t('usedUp', { names: listOf([client.email]) }), 'error')
   await run('enable', 'clients/bulkEnable', whom([client]))
 }

@@ -21,6 +21,9 @@ export function usedBy(client: ClientRow) {
 const isOwn = (reason: Hindrance['reason']): reason is 'ended' | 'usedUp' | 'off' =>
   ['ended', 'usedUp', 'off'].includes(reason)
 
+/** Whether an operator keeps him out. Whoever has ended by himself can still be switched off, and stays so once extended. */
+export const isSwitchedOff = ({ enable, traffic }: ClientRow) => !enable && !traffic?.endedBy
+
 /** The filter of the list that finds this client. */
 export function stateOf(client: ClientRow) {
   const { enable, expiryTime, totalGB: total, traffic, served, hindrances } = client
