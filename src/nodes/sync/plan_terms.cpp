@@ -143,6 +143,7 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
+  // An operator who switches him off dates his form anew.
   const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
   if (isEndedThere(entry, reported.Row, ours) || (!there.Enable && isUndated)) there.Enable = then.Enable;
   bool isAny = false;
