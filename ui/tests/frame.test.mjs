@@ -93,6 +93,7 @@ test('what cuts clients off stands first, with the inbound at fault, and all els
   const page = await visit('panel/nodes', { panel })
   const others = banner(page).getByRole('group')
   await others.locator('summary').getByText("The Telegram bot doesn't work").waitFor()
+  await banner(page).getByText('A certificate has ended').waitFor() // the panel looks every 10 s
   assert.match(await banner(page).innerText(), /core is not installed[^]*certificate has ended[^]*Telegram bot/)
   assert.ok(!(await others.getByText('refused').isVisible()))
   await others.locator('summary').click()
