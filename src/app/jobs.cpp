@@ -214,7 +214,11 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Run = [&wings](const Context&) { wings.Host.Hindrances.Look(); }},
       {.Name = "certificates",
        .Schedule = "@every 10s",
-       .Run = [&wings](const Context&) { wings.Changes.Inbounds.FollowCertificates(); },
+       .Run =
+           [&panel](const Context&) {
+             panel.Wings.Changes.Inbounds.FollowCertificates();
+             panel.LookAtCertificates();
+           },
        .FirstRun = Job::AtOnceToo},
       {.Name = "client addresses",
        .Schedule = "@every 1s",

@@ -179,20 +179,24 @@ void Panel::reloadTelegram() {
   reload(&wiring::Notify::ReloadTelegram);
 }
 
+void Panel::LookAtCertificates() {
+  const auto tls = Tls.Get();
+  auto panels = tls ? Wings.Changes.Certificates.Find(tls->Shown()) : std::nullopt;
+  endingCertificates_.Set(host::FindEndingCertificates(
+      storage_->Database, {{"panel", std::move(panels)}, {"subscriptions", subscriptions_.Certificate()}},
+      storage_->Now()));
+}
+
 host::Troubles Panel::troubles() {
   using host::Part;
-  host::Troubles troubles;
-  if (const auto front = front_.Lock(); *front) troubles = (*front)->Notify->Troubles();
+  host::Troubles troubles = endingCertificates_.Get();
+  if (const auto front = front_.Lock(); *front) troubles.merge((*front)->Notify->Troubles());
   const auto tls = Tls.Get();
   // They often have the same certificate.
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),
                                         Wings.Changes.Inbounds.CertificateTrouble()};
   certificates.erase("");
   troubles[Part::Certificate] = Join({certificates.begin(), certificates.end()}, "\n");
-  auto panels = tls ? Wings.Changes.Certificates.Find(tls->Shown()) : std::nullopt;
-  host::TellEndingCertificates(
-      troubles, storage_->Database,
-      {{"panel", std::move(panels)}, {"subscriptions", subscriptions_.Certificate()}}, storage_->Now());
   troubles[Part::Subscriptions] = subscriptions_.Trouble();
   troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
   troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();

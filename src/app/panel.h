@@ -79,11 +79,15 @@ class Panel {
   // Stores the alerts that are still to be sent on disk, for the next process.
   void KeepAlerts();
 
+  // Looks which certificates end. Until the next call, the pages tell what it has found.
+  void LookAtCertificates();
+
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;
   const std::function<std::string()> claimTrouble_;
   Guarded<std::shared_ptr<Front>> front_;  // of the running server
+  Guarded<host::Troubles> endingCertificates_;
 
  public:
   const std::optional<store::FirstUser> NewUser;  // with its password, if Open has just created it

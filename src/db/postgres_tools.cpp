@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include "base/c_library.h"
+#include "base/maps.h"
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "db/database.h"
@@ -92,6 +93,10 @@ Result<PgConnection> PgConnEnv(const std::string& dsn) {
   PgConnection connection{.Environment = {{"PGCONNECT_TIMEOUT", "10"}}};
   for (const PQconninfoOption* option = options.get(); option->keyword; ++option)
     if (option->val && option->envvar) connection.Environment[option->envvar] = option->val;
+  // Among several servers, a standby may lag behind the one to which the panel writes.
+  for (const char* hosts : {"PGHOST", "PGHOSTADDR"})
+    if (ValueIn(connection.Environment, hosts).value_or("").contains(','))
+      connection.Environment.emplace("PGTARGETSESSIONATTRS", "read-write");
   connection.Database = connection.Environment["PGDATABASE"];
   if (connection.Database.empty()) return Fail("PostgreSQL DSN is missing a database name");
   return connection;

@@ -30,8 +30,8 @@ std::string lineOf(const Ending& ending) {
 
 }  // namespace
 
-void TellEndingCertificates(Troubles& troubles, db::Handle& database,
-                            const std::vector<ShownCertificate>& others, UnixMs now) {
+Troubles FindEndingCertificates(db::Handle& database, const std::vector<ShownCertificate>& others,
+                                UnixMs now) {
   std::vector<Ending> all;
   const auto note = [&](const std::string& server, const net::ServedCertificate& certificate) {
     if (renewalOf(certificate) > now) return;
@@ -54,8 +54,7 @@ void TellEndingCertificates(Troubles& troubles, db::Handle& database,
 
   std::vector<std::string> ended, soon;
   for (const Ending& one : all) (one.Certificate.NotAfter <= now ? ended : soon).push_back(lineOf(one));
-  troubles[Part::EndedCertificate] = Join(ended, "\n");
-  troubles[Part::EndingCertificate] = Join(soon, "\n");
+  return {{Part::EndedCertificate, Join(ended, "\n")}, {Part::EndingCertificate, Join(soon, "\n")}};
 }
 
 }  // namespace host

@@ -13,9 +13,10 @@ struct ShownCertificate {
   std::optional<net::ServedCertificate> Certificate;  // nullopt if it has none
 };
 
-// Adds EndedCertificate and EndingCertificate, each with a line for each certificate that names who shows it.
-// Those of the inbounds are read from the database, for nodes as they were last reported.
-void TellEndingCertificates(Troubles& troubles, db::Handle& database,
-                            const std::vector<ShownCertificate>& others, UnixMs now);
+// Returns EndedCertificate and EndingCertificate, each with a line for each certificate that names who shows
+// it. Those of the inbounds are read from the database, for nodes as they were last reported. As their rows
+// hold all clients, that may take a tenth of a second.
+Troubles FindEndingCertificates(db::Handle& database, const std::vector<ShownCertificate>& others,
+                                UnixMs now);
 
 }  // namespace host

@@ -105,6 +105,15 @@ std::vector<std::string> presentableWords(std::vector<std::string> words) {
   return words;
 }
 
+// Returns the first of them. Pages and this panel's own masters get them every few seconds, too.
+std::vector<std::string> fewNames(std::vector<std::string> names) {
+  constexpr std::size_t longest = 50'000;  // bytes, enough for some thousand clients
+  std::size_t length = 0, count = 0;
+  while (count < names.size() && (length += names[count].size() + 3) <= longest) ++count;
+  names.resize(count);
+  return names;
+}
+
 std::string guidIn(const PanelStatus& status) {
   constexpr std::size_t longest = 64;
   const std::string& guid = status.PanelGuid;
@@ -168,7 +177,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
   for (const core::RefusedPart& inbound : status->Xray.LeftOut) beat.LeftOut.push_back(inbound.Tag);
-  beat.BeyondIPs = status->BeyondIPs;
+  beat.BeyondIPs = fewNames(status->BeyondIPs);
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;
 }

@@ -42,9 +42,8 @@ TEST_P(EndingCertificatesTest, AreToldOfAllServersInTime) {
   add("older", olderNodes, {.Enable = true, .NodeID = 2});
 
   const auto troublesAt = [&](UnixMs now) {
-    host::Troubles troubles;
-    host::TellEndingCertificates(troubles, Database(), {{"panel", other}, {"subscriptions", std::nullopt}},
-                                 now);
+    auto troubles =
+        host::FindEndingCertificates(Database(), {{"panel", other}, {"subscriptions", std::nullopt}}, now);
     return std::pair(troubles[host::Part::EndedCertificate], troubles[host::Part::EndingCertificate]);
   };
   const std::string ofInbounds = fmt::format(R"(inbound "web", inbound "far": a.example, {})",

@@ -116,7 +116,7 @@ TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
     return test::HttpAnswer(
         fmt::format(R"({{"success":true,"obj":{{"cpu":-3,"mem":{{"current":1e308,"total":1e-9}},
                      "panelGuid":"{0}","panelVersion":"3.\u00009","xray":{{"state":"r{1}un","errorMsg":"{0}"}},
-                     "unavailableMetrics":["{0}"{2}]}}}})",
+                     "unavailableMetrics":["{0}"{2}],"beyondIps":["ann"{2},"{0}"{2}]}}}})",
                     longText, '\xFF', repeated(R"(,"")", 10'000)));
   });
   run();
@@ -125,6 +125,8 @@ TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
                         node.XrayState, node.Guid),
             "online 0 100 3.9 run ''");
   EXPECT_LT(ToJson(node).Text.size(), 10'000);
+  wings_->Host.Hindrances.Look();
+  EXPECT_THAT(wings_->Host.Monitor.RefreshStatus().BeyondIPs, testing::ElementsAre("", "ann"));
 
   small.Refuse(statusCall, longText + "\xFF");
   run();

@@ -55,9 +55,15 @@ test('a core that is missing, incomplete or stopped is told on every page, with 
   await banner(page).getByText('The core is stopped').waitFor()
 })
 
-/** For "ended.example", until March 2020. */
-const endedCertificate = {
-  certificate: `-----BEGIN CERTIFICATE-----
+const endedKey = `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgSFZ+MjC4Z5x8K+wh
+gum1lSGCEJopZdyvOK76Stf9QFihRANCAAT7m0Z7mQ7a4hxc6hIuxCq20M0M6pZ5
+gy4doXnw2wCbc5Bc2uSrIX1ZUqBvXSqEkozhwnKTUyv333zDlt4JBLrn
+-----END PRIVATE KEY-----`
+
+/** For "ended.example" and "older.example", until March and February 2020. */
+const endedCertificates = [
+  `-----BEGIN CERTIFICATE-----
 MIIBOjCB4aADAgECAgEHMAoGCCqGSM49BAMCMBgxFjAUBgNVBAMMDWVuZGVkLmV4
 YW1wbGUwHhcNMjAwMTAxMDAwMDAwWhcNMjAwMzMxMTIwMDAwWjAYMRYwFAYDVQQD
 DA1lbmRlZC5leGFtcGxlMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE+5tGe5kO
@@ -65,35 +71,42 @@ DA1lbmRlZC5leGFtcGxlMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE+5tGe5kO
 9998w5beCQS656McMBowGAYDVR0RBBEwD4INZW5kZWQuZXhhbXBsZTAKBggqhkjO
 PQQDAgNIADBFAiBWk2Tkfn5GQamzaoXkkyqrDX8WCdFxV8bu4j5bPA6EMQIhAJOS
 0sII/sP9SYaVtvX/TG/TrpAB0kH1B7mM9bdDKWIm
------END CERTIFICATE-----`.split('\n'),
-  key: `-----BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgSFZ+MjC4Z5x8K+wh
-gum1lSGCEJopZdyvOK76Stf9QFihRANCAAT7m0Z7mQ7a4hxc6hIuxCq20M0M6pZ5
-gy4doXnw2wCbc5Bc2uSrIX1ZUqBvXSqEkozhwnKTUyv333zDlt4JBLrn
------END PRIVATE KEY-----`.split('\n'),
-}
+-----END CERTIFICATE-----`,
+  `-----BEGIN CERTIFICATE-----
+MIIBWjCCAQCgAwIBAgIBCDAKBggqhkjOPQQDAjAYMRYwFAYDVQQDDA1vbGRlci5l
+eGFtcGxlMB4XDTIwMDEwMTAwMDAwMFoXDTIwMDIyODEyMDAwMFowGDEWMBQGA1UE
+AwwNb2xkZXIuZXhhbXBsZTBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABPubRnuZ
+DtriHFzqEi7EKrbQzQzqlnmDLh2hefDbAJtzkFza5KshfVlSoG9dKoSSjOHCcpNT
+K/fffMOW3gkEuuejOzA5MBgGA1UdEQQRMA+CDW9sZGVyLmV4YW1wbGUwHQYDVR0O
+BBYEFIiWal3AuwZaU+AzDeOXOw071odTMAoGCCqGSM49BAMCA0gAMEUCIQDPhcSz
+NLpHY3qv2LaXGX94sZnRrNbSOHfTdWx1+X6SIwIgX6n6/3qiqo0exBOu1hEYACFG
+b+om4lD8pKwjxsZ0HcA=
+-----END CERTIFICATE-----`,
+].map((certificate) => ({ certificate: certificate.split('\n'), key: endedKey.split('\n') }))
 
 test('what cuts clients off stands first, with the inbound at fault, and all else in one line', async () => {
   const panel = await startPanel({ withCore: false })
   await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
   await addInbound(panel, 'Home')
-  const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates: [endedCertificate] } }
+  const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates: endedCertificates } }
   await addInbound(panel, 'Trial', 'vless', { streamSettings: tls })
   const page = await visit('panel/nodes', { panel })
   const others = banner(page).getByRole('group')
   await others.locator('summary').getByText("The Telegram bot doesn't work").waitFor()
+  await banner(page).getByText('A certificate has ended').waitFor() // the panel looks every 10 s
   assert.match(await banner(page).innerText(), /core is not installed[^]*certificate has ended[^]*Telegram bot/)
   assert.ok(!(await others.getByText('refused').isVisible()))
   await others.locator('summary').click()
   await others.getByText('refused').waitFor()
 
   const notice = banner(page).locator('.card').filter({ hasText: 'A certificate has ended' })
-  await notice.getByRole('link', { name: 'Inbound Trial' }).waitFor()
+  await notice.getByRole('link', { name: 'Inbound Trial' }).first().waitFor()
   await notice.getByRole('link', { name: 'Details' }).click()
   const { row } = operate(page)
-  await row('Trial')
-    .getByText(/ended\.example, .*2020/)
-    .waitFor()
+  for (const name of ['ended', 'older'])
+    await row('Trial')
+      .getByText(new RegExp(`${name}\\.example, .*2020`))
+      .waitFor()
   assert.doesNotMatch(await row('Home').innerText(), /certificate/)
 })
 

@@ -42,6 +42,12 @@ bool passesFor(const Inbound& before, const Inbound& now, UnixMs moment) {
   return true;
 }
 
+// Whether every page tells that a new certificate should be there by now.
+bool isRenewalDue(const Inbound& inbound, UnixMs now) {
+  return std::ranges::any_of(CertificatesOf(inbound),
+                             [now](const ServedCertificate& shown) { return shown.RenewBy <= now; });
+}
+
 }  // namespace
 
 // Leaves what is noted if the certificates can't be read, as while a file is missing: the server goes on with
@@ -63,7 +69,9 @@ void Inbounds::FollowCertificates() {
     Inbound now = inbound;
     noteCertificates(now);
     if (now.Certificates == inbound.Certificates) continue;
-    if (ReadsCertificatesOnce(inbound) && passesFor(inbound, now, clock_())) continue;
+    const UnixMs moment = clock_();
+    if (ReadsCertificatesOnce(inbound) && passesFor(inbound, now, moment) && !isRenewalDue(inbound, moment))
+      continue;
     const auto followed = followCertificates(inbound.Id);
     if (!followed && !followed.error().Is(db::NotFound))
       inboundsWith[followed.error().Text].push_back(fmt::format("inbound {}", Quoted(inbound.Tag)));
@@ -108,7 +116,8 @@ Result<void> Inbounds::followCertificates(std::int64_t id) {
   noteCertificates(now);
   TRY(CheckRenewedCertificates(now));
   if (!IsServedByCore(now.Protocol)) sources_.Router.ApplyLocalServer(id);
-  else if (now.Enable && (unread_.Get().contains(id) || !passesFor(before, now, clock_())))
+  else if (now.Enable &&
+           (ReadsCertificatesOnce(now) || unread_.Get().contains(id) || !passesFor(before, now, clock_())))
     TRY(replaceCertificates(before, now));
   {
     const auto unread = unread_.Lock();

@@ -162,7 +162,10 @@ Result<void> LdapSyncJob::sync(const Context& context) {
   const auto settings = TRY(Wrap(readLdapSettings(sources_.Settings), "Failed to read the LDAP settings"));
   const auto entries = TRY(Wrap(fetchEntries(context, settings), "LDAP fetch failed"));
   logger::Info("Fetched {} LDAP flags", entries.size());
-  if (!managesClients(settings)) return {};
+  if (!managesClients(settings)) {
+    ending_.Set("");
+    return {};
+  }
   const Users users = usersOf(entries);
   TRY(checkFlags(flagsOf(settings), users));
   return follow(users, settings);
@@ -194,15 +197,14 @@ Result<void> LdapSyncJob::follow(const Users& users, const AllSetting& settings)
   const auto listsClients =
       TRY(Wrap(listsTheClients(listed, targets), "Failed to get the clients of the managed inbounds"));
 
-  if (!targets.Ids.empty()) {
-    const auto plan = TRY(Wrap(planFor(users), "Failed to get the clients of LDAP users"));
-    ending_.Set(countAndNames(plan.Ending));
-    if (settings.LdapAutoCreate) createClients(plan.Missing, settings, targets);
-    if (settings.LdapAutoCreate && !listsClients) madeInDoubt_.merge(FoldedEmails(plan.Missing));
-    attachAgain(plan.Detached, targets);
-    setEnabled(plan.Enable, true);
-    setEnabled(plan.Disable, false);
-  }
+  const auto plan =
+      targets.Ids.empty() ? Plan() : TRY(Wrap(planFor(users), "Failed to get the clients of LDAP users"));
+  ending_.Set(countAndNames(plan.Ending));
+  if (settings.LdapAutoCreate) createClients(plan.Missing, settings, targets);
+  if (settings.LdapAutoCreate && !listsClients) madeInDoubt_.merge(FoldedEmails(plan.Missing));
+  attachAgain(plan.Detached, targets);
+  setEnabled(plan.Enable, true);
+  setEnabled(plan.Disable, false);
   if (settings.LdapAutoDelete) {
     if (!isNumberPlausible(users.size())) return {};
     if (!listsClients)

@@ -92,7 +92,7 @@ tl::unexpected<Error> refusal(std::string text, const ErrorKind* kind, std::opti
   Error error{std::move(text), {&NodeRefused}};
   if (kind) error.Kinds.push_back(kind);
   if (fault)
-    for (std::string* text : {&fault->Field, &fault->Rule, &fault->Param}) *text = Presentable(*text);
+    for (std::string* word : {&fault->Field, &fault->Rule, &fault->Param}) *word = Presentable(*word);
   return fault ? FailAt(*std::move(fault), std::move(error)) : tl::unexpected(std::move(error));
 }
 

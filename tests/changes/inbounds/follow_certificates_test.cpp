@@ -156,7 +156,7 @@ TEST_P(FollowCertificatesTest, AfterFilesThatCouldNotBeReadTheCoreGetsAnyRenewal
   EXPECT_THAT(follow(), IsEmpty());
 }
 
-TEST_P(FollowCertificatesTest, ACoreThatReadsTheFilesOnceKeepsTheOldOneWhileItIsGood) {
+TEST_P(FollowCertificatesTest, ACoreThatReadsTheFilesOnceGetsTheNewOneWhenItIsDue) {
   const net::KeyPair renewed = pairOf("c.example");
   const test::TrustedCertificate authority({authoritys_.CertificatePem + renewed.CertificatePem, ""});
   renew(authoritys_);
@@ -164,7 +164,7 @@ TEST_P(FollowCertificatesTest, ACoreThatReadsTheFilesOnceKeepsTheOldOneWhileItIs
   renew(renewed);
   EXPECT_THAT(follow(), IsEmpty());
   EXPECT_EQ(told(id).Sha256, hashOf(authoritys_));
-  Now = told(id).NotAfter - 1'800'000;
+  Now = told(id).RenewBy;
   EXPECT_THAT(follow(), ElementsAre("local: UpdateInbound in-443-tcp"));
   EXPECT_EQ(told(id).Sha256, hashOf(renewed));
 }

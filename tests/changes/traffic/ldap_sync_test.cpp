@@ -223,10 +223,15 @@ TEST_P(LdapSyncTest, AWeekBeforeTheDaysThatItGaveAreOverTheyAreTold) {
   EXPECT_EQ(job->Ending(), "1 (dee)");
   Now += 365 * day;
   Sync(users);
-  EXPECT_EQ(job->Ending(), "1 (ann)");
-  Set({{"ldapEnable", "false"}});
-  Sync(users);
-  EXPECT_EQ(job->Ending(), "");
+  for (const auto& [setting, value] :
+       {std::pair("ldapInboundTags", "gone"), {"ldapInboundTags", ""}, {"ldapEnable", "false"}}) {
+    EXPECT_EQ(job->Ending(), "1 (ann)");
+    Set({{setting, value}});
+    Sync(users);
+    EXPECT_EQ(job->Ending(), "") << setting << "=" << value;
+    Set({{"ldapInboundTags", "vless-1"}});
+    Sync(users);
+  }
   EXPECT_THAT(EnabledOn(inbound), Contains("ann"));
 }
 

@@ -129,7 +129,7 @@ class Core {
 
     const loadInbounds = async () =>
       (this.#inbounds = (await api.get<InboundOption[] | null>('inbounds/options')) ?? [])
-    const namesInbounds = $derived(live.status?.troubles?.some(({ reason }) => reason.startsWith('inbound "')) ?? false)
+    const namesInbounds = $derived(live.status?.troubles?.some(({ reason }) => /^inbound "/m.test(reason)) ?? false)
     $effect(() => {
       if (!this.#complains && !namesInbounds) return
       void loadInbounds()
