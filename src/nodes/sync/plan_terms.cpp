@@ -143,7 +143,6 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
-  // An operator who switches him off dates his form anew.
   const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
   // Without a new date, no operator has switched him there. A reset lets in whom his limits had ended, even
   // if he was switched off here since.
