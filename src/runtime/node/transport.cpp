@@ -50,7 +50,8 @@ Result<NodeAnswer> NodeTransport::Send(const Context& context, const Node& node,
   const auto token = TRY(Wrap(sources_.Codec.Decrypt(node.Id, node.ApiToken), "decrypt node token"));
   if (!token.empty()) request.Headers.push_back({"Authorization", "Bearer " + token});
   request.Headers.push_back({"Accept", "application/json"});
-  if (request.LongBody == net::Request::Fails) request.Headers.push_back({"Accept-Encoding", "gzip"});
+  const bool isCut = request.LongBody == net::Request::IsCut;  // so it is short, and unpacked as it comes
+  if (!isCut) request.Headers.push_back({"Accept-Encoding", "gzip"});
   request.Headers.push_back({SenderHeader, sender_});
   request.Url = url.Text;
   request.Tls = TRY(tlsFor(node));
@@ -58,8 +59,9 @@ Result<NodeAnswer> NodeTransport::Send(const Context& context, const Node& node,
   request.CheckRedirect = [&url](const std::string& target) { return checkRedirect(url, target); };
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
   const std::size_t longest = std::exchange(request.BodyLimit, std::min(request.BodyLimit, longestPacked));
-  net::Response packed = TRY(sources_.Http.Send(context, std::move(request)));
-  NodeAnswer answer = TRY(Unpacked(context, std::move(packed), longest));
+  net::Response received = TRY(sources_.Http.Send(context, std::move(request)));
+  NodeAnswer answer = isCut ? NodeAnswer{std::move(received), nullptr}
+                            : TRY(Unpacked(context, std::move(received), longest));
   answer.Body = withoutToken(std::move(answer.Body), token);
   return answer;
 }
