@@ -391,7 +391,8 @@ TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
                         panel.DiscordReport);
   notify.ReloadTelegram();
   notify.ReloadDiscord();
-  for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
+  const std::vector<app::PeriodicJob> jobs = app::PeriodicJobs(panel, hub, notify);
+  for (const app::PeriodicJob& job : jobs) job.Run(Context());
   settle(spare);
   settle(*master_);
   const auto isServed = [&] { return column(*node_, "SELECT email FROM clients WHERE enable"); };
@@ -402,6 +403,7 @@ TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   call(spare, "/server/takeOver", {});
   settle(spare);
   EXPECT_THAT(isServed(), testing::IsEmpty());
+  std::ranges::find(jobs, "who leads the nodes", &app::PeriodicJob::Name)->Run(Context());  // starts the bots
   while (!outside.Connections()) std::this_thread::sleep_for(10ms);
 }
 
