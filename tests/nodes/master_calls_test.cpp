@@ -23,7 +23,7 @@ struct Master {
         Database(std::move(source)),
         Writer(Database, [] { return SystemClock(); }) {
     EXPECT_TRUE(store::InitDB(Database));
-    set("dataId", "secret");
+    set("leadSecrets", "secret");
     EXPECT_TRUE(db::Insert(Database, Node{.Name = "far", .Enable = true}));
     Start();
   }
@@ -40,8 +40,6 @@ struct Master {
 
   // As a restore on the page does.
   void becomeCopy(Lead lead) {
-    EXPECT_TRUE(store::KeepLine(Database));
-    set("dataId", Process);
     EXPECT_TRUE(store::SetLead(Database, lead));
     Leadership->Forget();
   }
@@ -201,15 +199,21 @@ TEST_P(MasterCallsTest, NobodyWithoutTheTokenAndTheDatabaseTakesAPanelsPlace) {
   EXPECT_EQ(old_->State(), "");
 
   copy_->Token = "token";
-  copy_->set("leadSecret", "guessed");
+  copy_->set("leadSecrets", "guessed");
   copy_->Leadership->Forget();
   live(20, {copy_.get(), old_.get()});
   EXPECT_EQ(old_->State(), "");
 
-  copy_->set("leadSecret", "secret");
+  copy_->set("leadSecrets", "secret");
   copy_->Leadership->Forget();
+  ASSERT_TRUE(store::AddSecret(old_->Database));  // with a new password
   live(20, {copy_.get(), old_.get()});
-  EXPECT_EQ(old_->State(), "replaced");
+  EXPECT_EQ(old_->State(), "") << "whoever had the database before isn't believed any more";
+
+  ASSERT_TRUE(store::AddSecret(copy_->Database));
+  old_->set("leadSecrets", "secret");
+  live(20, {copy_.get(), old_.get()});
+  EXPECT_EQ(old_->State(), "replaced") << "the new panel has got a new password";
 }
 
 TEST_P(MasterCallsTest, ACopyWithoutNodesTakesOverAtOnce) {

@@ -58,7 +58,8 @@ void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
 // A panel that restores its own backup goes on leading.
 Result<void> beginLead(db::Handle& imported, Purpose purpose, const store::Standing& before) {
   const store::Standing standing = TRY(store::GetStanding(imported));
-  const bool isOwn = store::Leads(before.Lead) && !before.Secret.empty() && before.Secret == standing.Secret;
+  const bool isOwn =
+      store::Leads(before.Lead) && std::ranges::count(before.Secrets, standing.Secrets.front());
   if (isOwn) TRY(store::SetTerm(imported, std::max(before.Term, standing.Term)));
   if (purpose == Purpose::Trial) return store::SetLead(imported, store::Lead::Rests);
   return store::SetLead(imported, isOwn ? store::Lead::Leads : store::Lead::Waits);

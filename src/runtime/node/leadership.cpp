@@ -36,15 +36,24 @@ struct Claimed {
 
 std::string newName(UnixMs now) { return fmt::format("{:014}-{}", now, RandomText(16)); }
 
-std::string sign(const std::string& text, const std::string& secret) {
-  return fmt::format("{} {}", text, HexEncode(HmacSha256(secret, text)));
+std::string proofOf(const std::string& text, const std::string& secret) {
+  return HexEncode(HmacSha256(secret, text));
 }
 
-// Returns nullopt unless a panel with this secret has signed it.
+// Also with earlier secrets, as the other panel may not know the latest.
+std::string sign(const std::string& text, const std::vector<std::string>& secrets) {
+  std::vector<std::string> proofs;
+  for (const std::string& secret : secrets) proofs.push_back(proofOf(text, secret));
+  return fmt::format("{} {}", text, Join(proofs, "+"));
+}
+
+// Returns nullopt unless a panel that knows this secret has signed it.
 std::optional<Claimed> read(const std::string& claim, const std::string& secret) {
-  const std::string text = claim.substr(0, claim.rfind(' '));
-  const std::vector<std::string> words = Split(text, ' ');
-  if (secret.empty() || words.size() != 3 || !EqualInConstantTime(claim, sign(text, secret))) return {};
+  const std::vector<std::string> words = Split(claim, ' ');
+  if (words.size() != 4) return {};
+  const std::string proof = proofOf(claim.substr(0, claim.rfind(' ')), secret);
+  const auto isProof = [&](const std::string& one) { return EqualInConstantTime(one, proof); };
+  if (!std::ranges::any_of(Split(words[3], '+'), isProof)) return {};
   return Claimed{ParseInteger(words[0]).value_or(noTerm), words[1], words[2]};
 }
 
@@ -97,34 +106,33 @@ std::optional<store::Standing> Leadership::standing() const {
   if (Errand::IsVoid()) return {};
   const auto stored = store::GetStanding(database_);
   if (!stored) return {};
-  if (!stored->Secret.empty()) standing_ = *stored;
-  return *stored;
+  return standing_ = *stored;
 }
 
 bool Leadership::Leads() const { return store::Leads(standing().value_or(store::Standing()).Lead); }
 
 std::string Leadership::Claim(std::int64_t nodeId) const {
   const auto own = standing();
-  if (!own || own->Secret.empty()) return "";
+  if (!own) return "";
   const bool leads = store::Leads(own->Lead);
   if (!leads && own->Lead != Lead::Waits) return "";
   const LockGuard lock(mutex_);
   const auto heard = heard_.find(nodeId);
   const bool isAlone = heard == heard_.end() || heard->second.empty();
   return sign(fmt::format("{} {} {}", leads ? own->Term : noTerm, name_, isAlone ? "-" : heard->second),
-              own->Secret);
+              own->Secrets);
 }
 
 void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
   const auto own = standing();
-  if (!own || others.empty()) return;
+  if (!own || own->Secrets.empty() || others.empty()) return;
   std::optional<Lead> next;
   {
     const LockGuard lock(mutex_);
     const bool hasGuessed = !std::exchange(isAnswered_, true) && isDecided_;
     std::vector<std::string> names;
     for (const std::string& text : Split(others, ',')) {
-      const auto claim = read(text, own->Secret);
+      const auto claim = read(text, own->Secrets.front());
       if (!claim || claim->Name == name_ || names.size() == mostNames) continue;
       names.push_back(claim->Name);
       latestTerm_ = std::max(latestTerm_, claim->Term);
@@ -137,6 +145,10 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
 }
 
 void Leadership::Look() {
+  {
+    const LockGuard lock(mutex_);
+    if (auto stored = store::GetStanding(database_)) standing_ = *std::move(stored);  // as after a command
+  }
   const auto own = standing();
   if (!own) return;
   const bool isAsking = own->Lead == Lead::Waits && hasNodes(database_);

@@ -5,7 +5,6 @@
 #include "db/schema.h"
 #include "model/panel/rows.h"
 #include "store/nodes/sync_marks.h"
-#include "store/panel/lead.h"
 
 namespace store {
 
@@ -25,10 +24,7 @@ Result<std::string> DataId(db::Database& database, Writer& writer) {
 }
 
 Result<void> RenewDataId(db::Handle& handle) {
-  if (TRY(db::HasTable(handle, "settings"))) {
-    TRY(KeepLine(handle));
-    TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
-  }
+  if (TRY(db::HasTable(handle, "settings"))) TRY(handle.Execute("DELETE FROM settings WHERE key = 'dataId'"));
   if (!TRY(db::HasTable(handle, "node_sync_marks"))) return {};
   TRY(handle.Execute("DELETE FROM node_sync_marks WHERE node_id = 0"));  // those of this panel's masters
   return OutdateMarks(handle);

@@ -1,5 +1,6 @@
 #include "store/panel/lead.h"
 
+#include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
 #include "model/panel/rows.h"
@@ -9,8 +10,10 @@ namespace store {
 namespace {
 
 constexpr const char* stateKey = "lead";
-constexpr const char* secretKey = "leadSecret";
+constexpr const char* secretsKey = "leadSecrets";
 constexpr const char* termKey = "leadTerm";
+
+constexpr std::size_t mostSecrets = 3;
 
 constexpr Lead leads[] = {Lead::Leads, Lead::Older,     Lead::Rests,
                           Lead::Waits, Lead::Contested, Lead::Replaced};
@@ -34,17 +37,17 @@ const char* NameOf(Lead lead) {
   std::unreachable();
 }
 
-// The secret of an original is the id of its data.
 Result<Standing> GetStanding(db::Handle& handle) {
-  const auto stored = TRY(ReadSettingRows(handle, {stateKey, secretKey, termKey, "dataId"}));
+  const auto stored = TRY(ReadSettingRows(handle, {stateKey, secretsKey, termKey}));
   const auto valueOf = [&](const char* key) {
     const auto found = stored.find(key);
     return found == stored.end() ? "" : found->second;
   };
   const auto lead = std::ranges::find(leads, valueOf(stateKey), NameOf);
-  return Standing{.Lead = lead == std::end(leads) ? Lead::Leads : *lead,
-                  .Secret = valueOf(stored.contains(secretKey) ? secretKey : "dataId"),
-                  .Term = ParseInteger(valueOf(termKey)).value_or(0)};
+  return Standing{
+      .Lead = lead == std::end(leads) ? Lead::Leads : *lead,
+      .Secrets = stored.contains(secretsKey) ? Split(valueOf(secretsKey), ' ') : std::vector<std::string>(),
+      .Term = ParseInteger(valueOf(termKey)).value_or(0)};
 }
 
 Lead GetLead(db::Handle& handle) { return GetStanding(handle).value_or(Standing()).Lead; }
@@ -55,9 +58,15 @@ Result<void> SetTerm(db::Handle& handle, std::int64_t term) {
   return put(handle, termKey, std::to_string(term));
 }
 
-Result<void> KeepLine(db::Handle& copy) {
-  const std::string secret = TRY(GetStanding(copy)).Secret;
-  return secret.empty() ? Result<void>() : put(copy, secretKey, secret);
+Result<void> EnsureSecret(db::Handle& handle) {
+  return TRY(GetStanding(handle)).Secrets.empty() ? AddSecret(handle) : Result<void>();
+}
+
+Result<void> AddSecret(db::Handle& handle) {
+  std::vector<std::string> secrets = TRY(GetStanding(handle)).Secrets;
+  secrets.insert(secrets.begin(), RandomText(32));
+  secrets.resize(std::min(secrets.size(), mostSecrets));
+  return put(handle, secretsKey, Join(secrets, " "));
 }
 
 }  // namespace store

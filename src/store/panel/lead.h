@@ -23,7 +23,7 @@ const char* NameOf(Lead lead);
 
 struct Standing {
   store::Lead Lead = store::Lead::Leads;
-  std::string Secret;  // that only panels of the line know, not their nodes; "" before the first start
+  std::vector<std::string> Secrets;  // that only panels of the line know, not their nodes; the latest first
   std::int64_t Term = 0;
 };
 
@@ -40,7 +40,10 @@ inline bool Leads(db::Handle& handle) { return Leads(GetLead(handle)); }
 Result<void> SetLead(db::Handle& handle, Lead lead);
 Result<void> SetTerm(db::Handle& handle, std::int64_t term);
 
-// Has a copy stay in the line of its original. Call it before it gets another data id.
-Result<void> KeepLine(db::Handle& copy);
+// Gives a panel its first secret if it has none.
+Result<void> EnsureSecret(db::Handle& handle);
+
+// Whoever has had a copy of the database until now can't take the panel's place any more.
+Result<void> AddSecret(db::Handle& handle);
 
 }  // namespace store

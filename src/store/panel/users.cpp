@@ -9,6 +9,7 @@
 #include "base/secrets/totp.h"
 #include "base/text/text.h"
 #include "db/record.h"
+#include "store/panel/lead.h"
 
 namespace store {
 namespace {
@@ -132,6 +133,7 @@ Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const s
     const char* sql =
         "UPDATE users SET username = ?, password = ?, login_epoch = login_epoch + 1 WHERE id = ?";
     if (TRY(write.Execute(sql, bareName, hash, id)) == 0) return FailAs(db::NotFound, "record not found");
+    TRY(AddSecret(write));
     return removeOthers(write, id);
   });
 }

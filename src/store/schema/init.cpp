@@ -5,6 +5,7 @@
 #include "base/process/environment.h"
 #include "db/schema.h"
 #include "db/sqlite_files.h"
+#include "store/panel/lead.h"
 #include "store/schema/migrations.h"
 #include "store/schema/tables.h"
 
@@ -46,6 +47,7 @@ Result<void> InitDB(db::Database& database, const Context& context, std::chrono:
   TRY(db::CheckNotDamaged(database));
   const bool isNew = !TRY(db::HasTable(database, "settings"));
   TRY(PrepareSchema(database));
+  TRY(EnsureSecret(database));
   return isNew ? MarkAsMigrated(database) : RunMigrations(database, Migrations());
 }
 
