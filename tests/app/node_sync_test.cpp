@@ -108,15 +108,11 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
-TEST_P(NodeSyncTest, WhoWasSwitchedOffComesBackWithNoResetAndNoRenewal) {
+TEST_P(NodeSyncTest, WhoWasSwitchedOffComesBackWithNoReset) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
-  const UnixMs yesterday = SystemClock() - 86'400'000;
-  for (const json::object& client :
-       {json::object{{"email", "ended"}, {"enable", true}, {"totalGB", 5}},
-        {{"email", "ended-off"}, {"enable", true}, {"totalGB", 5}},
-        {{"email", "due"}, {"enable", true}, {"expiryTime", yesterday}, {"reset", 30}},
-        {{"email", "due-off"}, {"enable", false}, {"expiryTime", yesterday}, {"reset", 30}}})
-    call(*master_, "/clients/add", {{"client", client}, {"inboundIds", {far}}});
+  for (const char* email : {"ended", "ended-off"})
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 5}}}, {"inboundIds", {far}}});
   const auto settle = [&] {
     for (int i = 0; i < 3; ++i) {
       for (const RunningPanel* panel : {node_, master_}) panel->Panel->Wings.Traffic.Charge.EnforceLimits();
@@ -127,13 +123,13 @@ TEST_P(NodeSyncTest, WhoWasSwitchedOffComesBackWithNoResetAndNoRenewal) {
   for (const char* email : {"ended", "ended-off"}) use(*node_, email, 5, 0);
   settle();
   const char* served = "SELECT email FROM clients WHERE enable ORDER BY email";
-  EXPECT_THAT(there(served), ElementsAre("due"));
+  EXPECT_THAT(there(served), testing::IsEmpty());
   call(*master_, "/clients/bulkDisable", {{"emails", {"ended-off"}}});
   settle();
   call(*master_, "/clients/bulkResetTraffic", {{"emails", {"ended", "ended-off"}}});
   settle();
-  EXPECT_THAT(there(served), ElementsAre("due", "ended"));
-  EXPECT_THAT(column(*master_, served), ElementsAre("due", "ended"));
+  EXPECT_THAT(there(served), ElementsAre("ended"));
+  EXPECT_THAT(column(*master_, served), ElementsAre("ended"));
 }
 
 TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {

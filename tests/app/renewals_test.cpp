@@ -197,6 +197,49 @@ TEST_P(RenewalsTest, WhoseLastPeriodPassesWhileHisNodeIsDownPaysOnceForWhatHeHad
     EXPECT_THAT(terms(*panel), testing::ElementsAre("1 0"));
 }
 
+// A new master, made of a backup, has another identity.
+TEST_P(RenewalsTest, WhoHasUsedUpHisQuotaGoesOnWithHisNextPeriodAlsoAfterAMove) {
+  const std::string backup =
+      test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+  master_->Panel.reset();
+  RunningPanel& spare = start([this] { return now_.load(); });
+  const test::Answer answer =
+      test::Ask(spare.Port, "POST /panel/api/server/importDB",
+                spare.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+                "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
+  ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
+  spare.Authorization = master_->Authorization;
+  master_ = &spare;
+  call(*master_, "/server/takeOver", {});
+  settle();
+
+  const UnixMs first = now_ + minute;
+  for (int i = 0; i < 20; ++i)
+    call(*master_, "/clients/add",
+         {{"client",
+           {{"email", fmt::format("who{}", i)},
+            {"enable", true},
+            {"totalGB", 1000},
+            {"expiryTime", first + i * 1'300},
+            {"reset", 30}}},
+          {"inboundIds", i % 2 ? json::array{home_, far_[0], far_[1]} : json::array{far_[0], far_[1]}}});
+  settle();
+  std::vector<ClientTraffic> traffic;
+  for (int i = 0; i < 20; ++i) traffic.push_back({.Email = fmt::format("who{}", i), .Up = 1500});
+  EXPECT_TRUE(nodes_[0]->Panel->Wings.Traffic.Charge.AddTraffic({}, traffic));
+  settle();
+  EXPECT_THAT(servedOf(*master_, "who"), testing::IsEmpty());
+  now_ = first - 2'000;
+  for (int step = 0; now_ < first + 60'000; ++step, now_ += 700) {
+    for (const RunningPanel* node : nodes_) node->Panel->Wings.Traffic.Charge.EnforceLimits();
+    master_->Panel->Wings.Traffic.Charge.EnforceLimits();
+    if (step % 3 == 0) sync(*master_, ids_[step / 3 % 2]);
+  }
+  settle();
+  for (const RunningPanel* panel : {nodes_[0], nodes_[1], master_})
+    EXPECT_THAT(servedOf(*panel, "who"), testing::SizeIs(20));
+}
+
 // It passes through the same statements on PostgreSQL, which would only take longer.
 INSTANTIATE_TEST_SUITE_P(, RenewalsTest, testing::Values(test::Engine::Sqlite));
 

@@ -255,7 +255,7 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
     batch.RenewedEmails.push_back(client.Email);
     resets[client.Email] = dueAt;
     const bool isValid = client.ExpiryTime > leaders.TimeOf(client.Email, now);
-    if (isValid && !client.Enable && IsEndedByLimits(client)) enabled.push_back(client.Email);
+    if (isValid && !client.Enable) enabled.push_back(client.Email);
   }
   TRY(store::SaveRenewals(write, renewals));
   TRY(store::ZeroRenewedClients(write, batch.RenewedEmails));

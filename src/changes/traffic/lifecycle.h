@@ -41,8 +41,8 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
                              TrafficBatch& batch);
 
 // Moves the expiry of the clients that are due over all missed periods, as far as their maximum allows, and
-// starts their counters from zero. Those whom their limits had ended go on if they are valid again. Whom the
-// operator has disabled stays so.
+// starts their counters from zero. Those that are valid again are enabled, even if the operator had disabled
+// them.
 Result<void> AutoRenewClients(store::Write& write, const store::Settings& settings, TrafficBatch& batch);
 
 // Enables the clients whom only their limits had disabled, once these allow it: they were extended, their

@@ -214,7 +214,7 @@ void Leadership::become(Lead before, Lead after, std::int64_t term) {
     if (term > now.Term) TRY(store::SetTerm(write, term));
     return true;
   });
-  if (logger::WarnIfFailed(stored, "note whether this panel leads its nodes") && *stored)
+  if (!logger::WarnIfFailed(stored, "note whether this panel leads its nodes") && *stored)
     logger::Warning("{}", reasonFor(after));
   const LockGuard lock(mutex_);
   standing_.reset();

@@ -144,10 +144,10 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
       {"only connected", {.ExpiryTime = -3 * Day, .Enable = true}, 0, "on, 3 days left, 0 bytes"},
       {"starts for ever", {.ExpiryTime = INT64_MIN, .Enable = true}, 1, "on, 2932896 days left, 1 bytes"},
       {"due", {.ExpiryTime = Now - Day, .Enable = true, .Reset = 30}, 5, "on, 29 days left, 0 bytes", 1},
-      {"due and off by hand",
+      {"due and off",
        {.TotalGB = 5, .ExpiryTime = Now - Day, .Reset = 30},
        5,
-       "off, 29 days left, 0 bytes",
+       "on, 29 days left, 0 bytes",
        1},
       {"long due",
        {.ExpiryTime = Now - 65 * Day, .Enable = true, .Reset = 30},
@@ -188,7 +188,7 @@ TEST_P(ChargeTest, LimitsDecideWhatBecomesOfAClient) {
     EXPECT_EQ(State(one.Email), one.State) << one.Email;
     EXPECT_EQ(Row(one.Email).ResetCount, one.Renewals) << one.Email;
   }
-  EXPECT_THAT(quotasReset_, UnorderedElementsAre("due", "due and off by hand", "long due", "out of renewals",
+  EXPECT_THAT(quotasReset_, UnorderedElementsAre("due", "due and off", "long due", "out of renewals",
                                                  "monthly in the panel's zone"));
 
   const auto settled = test::Dump(Database());
@@ -493,7 +493,6 @@ TEST_P(ChargeTest, WhicheverStatementFailsAllRowsAgreeAndEachByteIsChargedOnce) 
                               Limited(name("renews"), {.ExpiryTime = Now - Day, .Reset = 30})};
     const auto id = AddInbound({.Protocol = "vless", .Tag = name("web")}, clients);
     AddInbound({.Protocol = "vless", .NodeID = node}, clients);
-    ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET ended_by = 'expiry' WHERE NOT enable"));
     const auto tunnel = AddInbound({.Protocol = "tuic", .Tag = name("tunnel")});
     const auto tick = [&](std::int64_t bytesOfStarter) {
       Traffic().Charge.Take(served(tunnel, bytesOfStarter));

@@ -79,7 +79,6 @@ TEST_P(ChargeRacesTest, NeitherUndoesTheOther) {
       const Client client = Limited(fmt::format("client{}", ++count), step.Limits);
       AddInbound({.Protocol = "vless"}, {client});
       const auto far = AddInbound({.Protocol = "vless", .NodeID = node_}, {client});
-      ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET ended_by = 'expiry' WHERE NOT enable"));
       interrupt(client.Email);
       EXPECT_TRUE(change.Run(client, far));
       EXPECT_EQ(State(client.Email), &change == std::end(changes) - 1 ? step.StateWithADayMore : step.State);
