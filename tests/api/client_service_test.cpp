@@ -158,8 +158,8 @@ class ToldServiceTest : public test::ApiTest {
     std::vector<std::string> lines;
     for (const std::string& line : Split(card, '\n'))
       if (line.starts_with("⛔") || line.starts_with("⚠️")) lines.push_back(Trim(line));
-    // Whoever isn't served must not read that he is active.
-    EXPECT_EQ(card.contains("Active"), !card.contains("⛔")) << card;
+    // Whoever isn't served as he should be must not read that he is active.
+    EXPECT_EQ(card.contains("Active"), lines.empty()) << card;
     return Join(lines, ", ");
   }
 
