@@ -191,6 +191,7 @@ host::Troubles Panel::troubles() {
   using host::Part;
   host::Troubles troubles = endingCertificates_.Get();
   if (const auto front = front_.Lock(); *front) troubles.merge((*front)->Notify->Troubles());
+  troubles.merge(Wings.Host.Hindrances.Troubles());
   const auto tls = Tls.Get();
   // They often have the same certificate.
   std::set<std::string> certificates = {tls ? tls->Trouble() : "", subscriptions_.CertificateTrouble(),

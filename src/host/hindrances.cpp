@@ -2,6 +2,7 @@
 
 #include "base/logging/logger.h"
 #include "base/maps.h"
+#include "base/text/text.h"
 #include "model/inbounds/certificates.h"
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
@@ -15,6 +16,13 @@ namespace {
 constexpr int lasting = 3;
 
 constexpr std::chrono::minutes betweenCertificates(1);  // they are read from long rows
+
+// What a node's core has said may have line breaks of its own.
+void addLine(std::string& text, std::string line) {
+  std::ranges::replace(line, '\n', ' ');
+  if (!text.empty()) text += '\n';
+  text += line;
+}
 
 }  // namespace
 
@@ -42,7 +50,8 @@ Result<void> Hindrances::lookAtCore(Seen& seen) {
   std::vector<std::string> tags;
   for (const core::RefusedInbounds& unserved : {health.LeftOut, sources_.GetUnserved()})
     for (const core::RefusedPart& inbound : unserved) tags.push_back(inbound.Tag);
-  if (!tags.empty()) note(Hindrance::LeftOut, TRY(store::InboundsOn(sources_.Database, 0, tags)), seen);
+  for (const auto& [_, id] : TRY(store::InboundsOn(sources_.Database, 0, tags)))
+    note(Hindrance::LeftOut, {id}, seen);
   return {};
 }
 
@@ -51,24 +60,29 @@ Result<void> Hindrances::lookAtNodes(Seen& seen) const {
   const std::map<std::int64_t, NodeService> services = sources_.GetNodes();
   for (const Node& node : TRY(store::GetNodes(sources_.Database)))
     if (const auto service = services.find(node.Id); node.Enable && service != services.end())
-      TRY(lookAtNode(node.Id, service->second, seen));
+      TRY(lookAtNode(node, service->second, seen));
     else if (!node.Enable && node.Status == "offline")
       note(Hindrance::ServerAway, TRY(store::InboundsOn(sources_.Database, node.Id)), seen);
   return {};
 }
 
-Result<void> Hindrances::lookAtNode(std::int64_t id, const NodeService& node, Seen& seen) const {
+Result<void> Hindrances::lookAtNode(const Node& node, const NodeService& service, Seen& seen) const {
   db::Handle& database = sources_.Database;
-  if (node.Unanswered >= lasting) {
-    note(Hindrance::ServerAway, TRY(store::InboundsOn(database, id)), seen);
+  if (service.Unanswered >= lasting || service.Stopped >= lasting)
+    addLine(seen.Troubles[Part::Nodes], node.Name);
+  if (service.Unanswered >= lasting) {
+    note(Hindrance::ServerAway, TRY(store::InboundsOn(database, node.Id)), seen);
     return {};
   }
-  if (node.Stopped >= lasting)
-    note(Hindrance::CoreStopped, TRY(store::InboundsThroughCore(database, id)), seen);
-  std::vector<std::string> tags = node.LeftOut;
-  for (const std::string& tag : node.LeftOut) tags.push_back(OtherTagForm(tag, id));
-  if (!tags.empty()) note(Hindrance::LeftOut, TRY(store::InboundsOn(database, id, tags)), seen);
-  seen.BeyondIPs.insert(node.BeyondIPs.begin(), node.BeyondIPs.end());
+  if (service.Stopped >= lasting)
+    note(Hindrance::CoreStopped, TRY(store::InboundsThroughCore(database, node.Id)), seen);
+  for (const auto& [tag, reason] : service.LeftOut)
+    for (const auto& [known, id] :
+         TRY(store::InboundsOn(database, node.Id, {tag, OtherTagForm(tag, node.Id)}))) {
+      note(Hindrance::LeftOut, {id}, seen);
+      addLine(seen.Troubles[Part::LeftOut], fmt::format("inbound {}: {}", Quoted(known), reason));
+    }
+  seen.BeyondIPs.insert(service.BeyondIPs.begin(), service.BeyondIPs.end());
   return {};
 }
 
@@ -88,6 +102,11 @@ Result<std::unordered_map<std::int64_t, UnixMs>> Hindrances::endedCertificates()
 std::vector<std::int64_t> Hindrances::Unserving() const {
   const auto seen = seen_.Lock();
   return KeysOf(seen->Inbounds);
+}
+
+host::Troubles Hindrances::Troubles() const {
+  const auto seen = seen_.Lock();
+  return seen->Troubles;
 }
 
 std::set<std::string> Hindrances::BeyondIPs() const {

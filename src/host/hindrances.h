@@ -10,7 +10,9 @@
 #include "base/threads/guarded.h"
 #include "core/service.h"
 #include "db/handle.h"
+#include "host/status.h"
 #include "model/clients/service.h"
+#include "model/node.h"
 #include "model/node_service.h"
 
 namespace host {
@@ -47,6 +49,10 @@ class Hindrances {
   // Returns the ids of the inbounds where nobody is served now, though they are enabled.
   std::vector<std::int64_t> Unserving() const;
 
+  // Returns the nodes that serve nobody, and the inbounds that nodes leave out. What the operator has
+  // switched off is no trouble.
+  host::Troubles Troubles() const;
+
   // Returns the clients who are kept within their IP limits, here or on a node.
   std::set<std::string> BeyondIPs() const;
 
@@ -55,11 +61,12 @@ class Hindrances {
     std::unordered_map<std::int64_t, std::string_view> Inbounds;  // what hinders them, by id
     std::unordered_map<std::int64_t, UnixMs> EndedCertificates;  // by inbound id
     std::set<std::string> BeyondIPs;  // on nodes
+    host::Troubles Troubles;  // of nodes
   };
 
   Result<void> lookAtCore(Seen& seen);
   Result<void> lookAtNodes(Seen& seen) const;
-  Result<void> lookAtNode(std::int64_t id, const NodeService& node, Seen& seen) const;
+  Result<void> lookAtNode(const Node& node, const NodeService& service, Seen& seen) const;
   Result<std::unordered_map<std::int64_t, UnixMs>> endedCertificates();
   static void note(std::string_view hindrance, const std::vector<std::int64_t>& inbounds, Seen& seen);
 

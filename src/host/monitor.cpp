@@ -22,6 +22,8 @@ constexpr std::string_view xrayMetrics[] = {"xrAlloc", "xrSys", "xrHeapObjects",
 
 const char* nameOf(Part part) {
   switch (part) {
+    case Part::Nodes: return "nodes";
+    case Part::LeftOut: return "leftOut";
     case Part::Subscriptions: return "subscriptions";
     case Part::Certificate: return "certificate";
     case Part::EndedCertificate: return "endedCertificate";

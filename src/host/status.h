@@ -38,6 +38,8 @@ struct AmneziaWGStatus {
 
 // What can be switched on and not work, in the order in which the pages tell it.
 enum class Part {
+  Nodes,
+  LeftOut,
   Subscriptions,
   Certificate,
   EndedCertificate,

@@ -3,6 +3,8 @@
 // As JSON, a node is what the pages show of it: without its API token and without this panel's bookkeeping.
 #pragma once
 
+#include <map>
+
 #include "base/json/fields.h"
 #include "base/time/time.h"
 
@@ -97,7 +99,7 @@ struct NodeHeartbeat : NodeHealth {
   std::string Guid;  // not saved with the rest, as a node that is offline keeps its GUID
   std::string Process;  // tells the panel's process from all others; "" from an older one. Not saved
   std::optional<::Fault> Fault;  // which value of the node is to blame if it is offline. Not saved
-  std::vector<std::string> LeftOut;  // tags there of the inbounds that its core can't serve. Not saved
+  std::map<std::string, std::string> LeftOut;  // why inbounds aren't served, by tag there. Not saved
   std::vector<std::string> BeyondIPs;  // clients whom it keeps within their IP limits. Not saved
 
   static constexpr const char* Table = "nodes";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -7,6 +8,6 @@
 struct NodeService {
   int Unanswered = 0;  // probes in a row
   int Stopped = 0;  // answers in a row without a running core
-  std::vector<std::string> LeftOut;  // see NodeHeartbeat
+  std::map<std::string, std::string> LeftOut;  // see NodeHeartbeat
   std::vector<std::string> BeyondIPs;
 };

@@ -176,7 +176,8 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.XrayError = runtime::Presentable(status->Xray.ErrorMsg);
   beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
-  for (const core::RefusedPart& inbound : status->Xray.LeftOut) beat.LeftOut.push_back(inbound.Tag);
+  for (const core::RefusedPart& inbound : status->Xray.LeftOut)
+    beat.LeftOut.emplace(inbound.Tag, runtime::Presentable(inbound.Reason));
   beat.BeyondIPs = fewNames(status->BeyondIPs);
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;

@@ -158,8 +158,8 @@ class ToldServiceTest : public test::ApiTest {
     std::vector<std::string> lines;
     for (const std::string& line : Split(card, '\n'))
       if (line.starts_with("⛔") || line.starts_with("⚠️")) lines.push_back(Trim(line));
-    // Whoever isn't served must not read that he is active.
-    EXPECT_EQ(card.contains("Active"), !card.contains("⛔")) << card;
+    // Whoever isn't served as he should be must not read that he is active.
+    EXPECT_EQ(card.contains("Active"), lines.empty()) << card;
     return Join(lines, ", ");
   }
 
@@ -261,7 +261,8 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   devices.StoreSightings();
   Panel().Subscriptions.Inbounds.PurgeAll();
 
-  NodeHeartbeat sound{.Id = 1, .Status = "online", .LeftOut = {"oslo"}, .BeyondIPs = {"crowd"}};
+  NodeHeartbeat sound{
+      .Id = 1, .Status = "online", .LeftOut = {{"oslo", "port 1005 is taken"}}, .BeyondIPs = {"crowd"}};
   sound.XrayState = "running";
   NodeHeartbeat stopped{.Id = 3, .Status = "online"};
   stopped.XrayState = "stop";
@@ -273,6 +274,12 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
     Panel().Host.Hindrances.Look();
   }
   for (const auto& [email, inbounds, expected] : cases) EXPECT_EQ(told(email), expected) << email;
+
+  // The operator has given up a node himself.
+  using host::Part;
+  EXPECT_EQ(Panel().Host.Hindrances.Troubles(),
+            (host::Troubles{{Part::Nodes, "away\nstopped"},
+                            {Part::LeftOut, "inbound \"oslo\": port 1005 is taken"}}));
 }
 
 TEST_ON_BOTH_ENGINES(ToldServiceTest);

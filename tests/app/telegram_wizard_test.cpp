@@ -147,7 +147,7 @@ TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   std::map<std::string, std::int64_t> many;
   for (int i = 0; i < 60; ++i) many[fmt::format("client{:02}", i)] = 0;
   const auto home = AddInbound("Home", many);
-  AddInbound("Büro", {{"client00", 0}, {"Ümit", Ben.Id}, {"Анна_Петрова", 0}});
+  const auto office = AddInbound("Büro", {{"client00", 0}, {"Ümit", Ben.Id}, {"Анна_Петрова", 0}});
   Anna.Say("/id");
   Ben.Say("/id");
   EXPECT_THAT(titles(""), ElementsAre("Home", "Büro"));
@@ -164,6 +164,10 @@ TEST_P(TelegramWizardTest, SearchesFindInboundsAndClients) {
   EXPECT_THAT(titles("cl 0" + std::to_string(home)), ElementsAre("Nothing found"));
   EXPECT_THAT(titles("cl 100%"), ElementsAre("Nothing found"));
   EXPECT_EQ(Ben.Search("cl").at(0).Title, "Nothing found");
+
+  EXPECT_THAT(Anna.Search("cl ümit").at(0).Description, HasSubstr("✅ · Büro"));
+  Succeed(fmt::format("/inbounds/setEnable/{}", office), {{"enable", false}});
+  EXPECT_THAT(Anna.Search("cl ümit").at(0).Description, HasSubstr("⛔ Server switched off · Büro"));
 
   Anna.Say(Anna.Search("cl client59").at(0).Text);
   Anna.WaitFor("Email: client59");

@@ -11,6 +11,7 @@
 #include "store/traffic/limits.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
+#include "store/views/client_search.h"
 #include "store/views/service.h"
 #include "store/views/text_search.h"
 
@@ -311,10 +312,6 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
   return summary;
 }
 
-Result<std::int64_t> countClients(db::Handle& handle) {
-  return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM clients")).at(0);
-}
-
 // Returns the ids of the page's clients. With a filter, also sets page.Filtered.
 Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery& clients,
                                            const ClientPageParams& params, ClientPageResponse& page) {
@@ -369,7 +366,7 @@ Result<ClientPageResponse> ListPaged(db::Database& database, const ClientPagePar
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
     ClientQuery clients = TRY(ClientQuery::On(handle, criteria));
     if (!params.Bare) page.Summary = TRY(summarise(handle, clients, criteria));
-    page.Total = page.Summary ? page.Summary->Total : TRY(countClients(handle));
+    page.Total = page.Summary ? page.Summary->Total : TRY(CountClients(handle));
     page.Filtered = page.Total;
     clients.Apply(params);
     page.Items = TRY(loadItems(handle, TRY(findPage(handle, clients, params, page)), criteria.Now));

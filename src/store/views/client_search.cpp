@@ -9,25 +9,27 @@ namespace store {
 Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientSearch& search, UnixMs now) {
   Sql sql;
   sql.Add(
-      "SELECT c.email, i.remark, c.enable, c.total_gb, c.expiry_time FROM client_inbounds AS ci "
-      "JOIN clients AS c ON c.id = ci.client_id JOIN inbounds AS i ON i.id = ci.inbound_id WHERE ");
+      "SELECT c.email, COALESCE(i.remark, ''), c.total_gb, c.expiry_time FROM clients AS c "
+      "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
+      "ON i.id = ci.inbound_id WHERE ");
   if (const std::string text = Trim(search.Text); !text.empty())
-    sql.Add("(").Add(ContainsText(handle, {"(c.email || ' ' || i.remark)"}, text)).Add(") AND ");
+    sql.Add("(")
+        .Add(ContainsText(handle, {"(c.email || ' ' || COALESCE(i.remark, ''))"}, text))
+        .Add(") AND ");
   if (search.InboundId) sql.Add("ci.inbound_id = ?", *search.InboundId);
   else
     sql.Add(
         "NOT EXISTS (SELECT 1 FROM client_inbounds AS earlier WHERE earlier.client_id = ci.client_id "
         "AND earlier.inbound_id < ci.inbound_id)");
-  sql.Add(" ORDER BY i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
+  sql.Add(" ORDER BY i.id IS NULL, i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
 
   std::vector<FoundClient> clients;
   std::vector<std::string> emails;
   TRY(handle.Run(sql.Text, sql.Values, [&](const db::Row& row) {
     clients.push_back({.Email = emails.emplace_back(row.Text(0)),
                        .Remark = std::string(row.Text(1)),
-                       .Enable = row.Integer(2) != 0,
-                       .Total = row.Integer(3),
-                       .ExpiryTime = row.Integer(4)});
+                       .Total = row.Integer(2),
+                       .ExpiryTime = row.Integer(3)});
   }));
   for (const ClientTraffic& traffic : TRY(GetActiveClientTraffics(handle, emails, now))) {
     const auto client = std::ranges::find(clients, traffic.Email, &FoundClient::Email);
@@ -36,8 +38,8 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
   return clients;
 }
 
-Result<std::int64_t> CountAttachedClients(db::Handle& handle) {
-  return TRY(handle.Query<std::int64_t>("SELECT COUNT(DISTINCT client_id) FROM client_inbounds")).at(0);
+Result<std::int64_t> CountClients(db::Handle& handle) {
+  return TRY(handle.Query<std::int64_t>("SELECT COUNT(*) FROM clients")).at(0);
 }
 
 }  // namespace store

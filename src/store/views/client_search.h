@@ -15,17 +15,15 @@ struct ClientSearch {
 
 struct FoundClient {
   std::string Email;
-  std::string Remark;  // of the client's first inbound, or of the one that is searched
-  bool Enable = false;
+  std::string Remark;  // of the client's first inbound, or of the one that is searched; "" if he is on none
   std::int64_t Used = 0;  // bytes
   std::int64_t Total = 0;  // bytes; 0 is unlimited
   UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
 };
 
-// Returns the clients that are attached to an inbound, ordered by their first inbound and then by id.
+// Returns the clients ordered by their first inbound and then by id. Those who are on none come last.
 Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientSearch& search, UnixMs now);
 
-// Returns the number of clients that are attached to an inbound.
-Result<std::int64_t> CountAttachedClients(db::Handle& handle);
+Result<std::int64_t> CountClients(db::Handle& handle);
 
 }  // namespace store

@@ -55,12 +55,15 @@ Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t no
   return handle.Query<std::int64_t>("SELECT id FROM inbounds WHERE COALESCE(node_id, 0) = ?", nodeId);
 }
 
-Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
-                                             const std::vector<std::string>& tags) {
-  auto ids = TRY(InboundsOn(handle, nodeId));
-  const auto tagged = TRY(handle.Query<std::int64_t>(
-      "SELECT id FROM inbounds WHERE " + db::In(handle, "tag") + " ORDER BY id", db::List(tags)));
-  std::erase_if(ids, [&](std::int64_t id) { return !std::ranges::binary_search(tagged, id); });
+Result<std::map<std::string, std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
+                                                       const std::vector<std::string>& tags) {
+  std::map<std::string, std::int64_t> ids;
+  if (tags.empty()) return ids;
+  Sql sql;
+  sql.Add("SELECT tag, id FROM inbounds WHERE COALESCE(node_id, 0) = ?", nodeId)
+      .Add(" AND " + db::In(handle, "tag"), db::List(tags));
+  TRY(handle.Run(sql.Text, sql.Values,
+                 [&](const db::Row& row) { ids.emplace(std::string(row.Text(0)), row.Integer(1)); }));
   return ids;
 }
 

@@ -2,6 +2,7 @@
 // the clients of an inbound.
 #pragma once
 
+#include <map>
 #include <unordered_map>
 
 #include "db/handle.h"
@@ -23,10 +24,12 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
 // A condition on the row `c` of clients: his subscription has links of servers elsewhere.
 Sql HasOtherServers(UnixMs now);
 
-// Return ids of inbounds that a node serves, or this panel if `nodeId` is 0.
+// Returns the ids of the inbounds that a node serves, or this panel if `nodeId` is 0.
 Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId);
-Result<std::vector<std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
-                                             const std::vector<std::string>& tags);
+
+// Returns by tag the ids of those that have one of the tags.
+Result<std::map<std::string, std::int64_t>> InboundsOn(db::Handle& handle, std::int64_t nodeId,
+                                                       const std::vector<std::string>& tags);
 
 // Like InboundsOn, without those whose clients need no core: they are served by the host's kernel, or by an
 // MTProto server that connects by itself.

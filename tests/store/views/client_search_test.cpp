@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "db/record.h"
+#include "model/clients/record.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
 #include "store/clients_fixture.h"
@@ -21,6 +22,7 @@ class ClientSearchTest : public test::ClientsTest {
     AddInbound(1, "vless", R"([{"email": "bob_1", "tgId": 5}, {"email": "ann", "tgId": 5}])");
     ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'Home', enable = ? WHERE id = 1", true));
     ASSERT_TRUE(Database().Execute("UPDATE inbounds SET remark = 'Büro', enable = ? WHERE id = 2", false));
+    ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "eve"}));
     ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "bob_1", .Up = 5, .Down = 6}));
   }
   std::vector<std::string> find(const store::ClientSearch& search) {
@@ -33,14 +35,15 @@ class ClientSearchTest : public test::ClientsTest {
 };
 
 TEST_P(ClientSearchTest, ListsEachClientOnceUnderItsFirstInbound) {
-  EXPECT_THAT(find({}), ElementsAre("ann on Home, 0", "bob_1 on Home, 11", "Ümit on Büro, 0"));
+  EXPECT_THAT(find({}), ElementsAre("ann on Home, 0", "bob_1 on Home, 11", "Ümit on Büro, 0", "eve on , 0"));
   EXPECT_THAT(find({.Offset = 1, .Most = 1}), ElementsAre("bob_1 on Home, 11"));
   EXPECT_THAT(find({.InboundId = 2}), ElementsAre("ann on Büro, 0", "Ümit on Büro, 0"));
   EXPECT_THAT(find({.Text = " ANN home"}), ElementsAre("ann on Home, 0"));
+  EXPECT_THAT(find({.Text = "eve"}), ElementsAre("eve on , 0"));
   EXPECT_THAT(find({.Text = "ümit"}), ElementsAre("Ümit on Büro, 0"));
   EXPECT_THAT(find({.Text = "b_1"}), ElementsAre("bob_1 on Home, 11"));
   EXPECT_THAT(find({.Text = "n_"}), ElementsAre());
-  EXPECT_EQ(store::CountAttachedClients(Database()).value(), 3);
+  EXPECT_EQ(store::CountClients(Database()).value(), 4);
 }
 
 TEST_P(ClientSearchTest, TelegramUsersAreListedOnce) {

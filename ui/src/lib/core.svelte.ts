@@ -72,14 +72,14 @@ class Core {
   #leftOut = $derived(this.#xray?.state === 'running' ? (this.#xray.leftOut ?? []) : [])
   #detours = $derived(this.#xray?.state === 'running' ? (this.#xray.leftOutOutbounds ?? []) : [])
   /** Without what only repeats what is left out. */
-  #message = $derived((this.#xray?.errorMsg ?? '').replace(/^left out: [^]*/, ''))
+  message = $derived((this.#xray?.errorMsg ?? '').replace(/^left out: [^]*/, ''))
 
   /** Where the program belongs, while it is not there. */
-  missingFile = $derived(/executable is missing; it belongs at (.+)/.exec(this.#message)?.[1])
+  missingFile = $derived(/executable is missing; it belongs at (.+)/.exec(this.message)?.[1])
   trouble = $derived.by((): Trouble | undefined => {
     if (this.missingFile) return 'missing'
     if (this.#xray?.state !== 'running') return this.#xray?.state
-    if (this.#message) return 'outdated'
+    if (this.message) return 'outdated'
     if (this.#leftOut.length) return 'partial'
     return this.#detours.length ? 'detours' : undefined
   })
@@ -88,7 +88,7 @@ class Core {
   /** Whether its trouble keeps clients from connecting. */
   cutsOff = $derived(this.trouble !== undefined && (!this.serves || this.trouble === 'partial'))
   #complains = $derived(
-    !this.missingFile && (this.#message !== '' || this.#leftOut.length > 0 || this.#detours.length > 0),
+    !this.missingFile && (this.message !== '' || this.#leftOut.length > 0 || this.#detours.length > 0),
   )
   complaints = $derived.by((): Complaint[] => {
     if (!this.#complains) return []
@@ -96,22 +96,34 @@ class Core {
       ...this.#leftOut.map(({ tag, reason }) => complaintAbout(tag, reason, this.#inbounds)),
       ...this.#detours.map(({ tag, reason }) => complaintAbout(tag, reason, [])),
     ]
-    return this.#message ? [complaintOf(this.#message, this.#inbounds), ...leftOut] : leftOut
+    return this.message ? [complaintOf(this.message, this.#inbounds), ...leftOut] : leftOut
   })
 
-  /** Why the core objects to the inbound, if it does. */
-  causeFor = (id: number) => this.complaints.find(({ inbounds }) => inbounds.some((one) => one.id === id))?.cause
+  /** What nodes leave out. */
+  #leftOutOnNodes = $derived(
+    (live.status?.troubles ?? [])
+      .filter(({ part }) => part === 'leftOut')
+      .flatMap(({ reason }) => this.complaintsIn(reason)),
+  )
+  leftOutOn = (nodeId: number) =>
+    this.#leftOutOnNodes.filter(({ inbounds }) => inbounds.some((one) => one.nodeId === nodeId))
+
+  /** Why the core that should serve the inbound objects to it, if it does. */
+  causeFor = (id: number) =>
+    [...this.complaints, ...this.#leftOutOnNodes].find(({ inbounds }) => inbounds.some((one) => one.id === id))?.cause
 
   /** What is wrong with the panel, in the same form. */
   complaintsIn = (reason: string) => reason.split('\n').map((line) => complaintIn(line, this.#inbounds))
 
   /** What else is wrong with the inbound. */
   troublesOf = (id: number) =>
-    (live.status?.troubles ?? []).flatMap(({ part, reason }) =>
-      this.complaintsIn(reason)
-        .filter(({ inbounds }) => inbounds.some((one) => one.id === id))
-        .map(({ cause }) => ({ part, cause })),
-    )
+    (live.status?.troubles ?? [])
+      .filter(({ part }) => part !== 'leftOut')
+      .flatMap(({ part, reason }) =>
+        this.complaintsIn(reason)
+          .filter(({ inbounds }) => inbounds.some((one) => one.id === id))
+          .map(({ cause }) => ({ part, cause })),
+      )
 
   /** Why the core runs without an outbound, if it does. */
   causeForOutbound = (tag: string) => this.#detours.find((one) => one.tag === tag)?.reason

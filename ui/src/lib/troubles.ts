@@ -4,6 +4,8 @@ import type { Status, Trouble } from './types'
 
 /** Where to look into each kind of trouble, unless it is one of an inbound. */
 const pages: Record<Trouble['part'], string | undefined> = {
+  nodes: 'nodes',
+  leftOut: 'inbounds',
   subscriptions: 'subscriptions',
   certificate: 'settings',
   endedCertificate: 'settings',
@@ -20,7 +22,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
 }
 
 /** These keep clients from connecting, or their apps from fetching what they need for it. */
-const cutting: Trouble['part'][] = ['subscriptions', 'endedCertificate', 'reality']
+const cutting: Trouble['part'][] = ['nodes', 'leftOut', 'subscriptions', 'endedCertificate', 'reality']
 
 interface Notice {
   text: TextKey

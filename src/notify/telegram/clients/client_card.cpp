@@ -56,14 +56,38 @@ Html expiryLine(const Texts& texts, const ClientTraffic& client, UnixMs now) {
   return on(left > 0 ? fmt::format("{} ({})", date, remaining(texts, left)) : date);
 }
 
-Html hindranceLines(const Texts& texts, const CardFacts& facts, const ClientService& service) {
-  Html lines;
+std::vector<std::string> hindrancesOf(const Texts& texts, const CardFacts& facts,
+                                      const ClientService& service) {
+  std::vector<std::string> hindrances;
   for (const Hindrance& one : service.Hindrances) {
     const std::string where = DescribeInbounds(facts.Remarks, one.Inbounds);
-    lines += Html(fmt::format("{} {}{}{}\r\n", service.IsServed ? "⚠️" : "⛔",
-                              texts.Plain("hindrance." + one.Reason), where.empty() ? "" : ": ", where));
+    hindrances.push_back(texts.Plain("hindrance." + one.Reason) + (where.empty() ? "" : ": ") + where);
   }
-  return lines;
+  return hindrances;
+}
+
+bool isOfServers(const Hindrance& one) {
+  constexpr std::string_view reasons[] = {Hindrance::InboundOff, Hindrance::CoreStopped,
+                                          Hindrance::ServerAway, Hindrance::LeftOut};
+  return std::ranges::count(reasons, one.Reason) > 0;
+}
+
+// The client needn't know what is wrong with his servers, but whether he has others.
+std::string serverAdvice(const Texts& texts, const CardFacts& facts, const ClientService& service) {
+  if (!service.IsServed) return texts.Plain("advice.server");
+  std::vector<std::int64_t> broken;
+  for (const Hindrance& one : service.Hindrances)
+    if (isOfServers(one)) broken.insert(broken.end(), one.Inbounds.begin(), one.Inbounds.end());
+  return texts.Plain("advice.servers", {{"Names", DescribeInbounds(facts.Remarks, broken)}});
+}
+
+std::vector<std::string> adviceFor(const Texts& texts, const CardFacts& facts, const ClientService& service) {
+  std::vector<std::string> advice;
+  for (const Hindrance& one : service.Hindrances)
+    if (!isOfServers(one)) advice.push_back(texts.Plain("advice." + one.Reason));
+  if (std::ranges::any_of(service.Hindrances, isOfServers))
+    advice.insert(advice.begin(), serverAdvice(texts, facts, service));
+  return advice;
 }
 
 Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic& client) {
@@ -120,12 +144,14 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   Html card = texts("tgbot.messages.email", {{"Email", client.Email}});
   if (isKnown && !known->second.Inbounds.empty()) card += InboundsLine(texts, known->second.Inbounds);
   const ClientService service = isKnown ? known->second.Service : ClientService();
-  card += hindranceLines(texts, facts, service);
-  if (lines.Enabled && service.IsServed)
+  const auto told = lines.Advice ? adviceFor(texts, facts, service) : hindrancesOf(texts, facts, service);
+  for (const std::string& one : told)
+    card += Html(fmt::format("{} {}\r\n", service.IsServed ? "⚠️" : "⛔", one));
+  if (lines.Enabled && told.empty())
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});
   if (lines.Online) card += onlineLines(texts, facts, client);
-  if (lines.Active && service.IsServed)
+  if (lines.Active && told.empty())
     card += texts("tgbot.messages.active", {{"Enable", yesOrNo(texts, client.Enable)}});
   if (lines.Expiry) card += expiryLine(texts, client, facts.Now);
   if (lines.Traffic) card += trafficLines(texts, client);

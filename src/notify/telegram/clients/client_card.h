@@ -30,9 +30,10 @@ CardFacts LoadCardFacts(const Basics& basics, const std::vector<ClientTraffic>& 
 // Adds what cards tell of more clients. Where they come group by group, begin with LoadCardFacts for none.
 void AddCardFacts(const Basics& basics, const std::vector<ClientTraffic>& clients, CardFacts& facts);
 
-// The lines below the client's email and inbounds, and below what keeps him from being served. For whoever
-// isn't served at all, that stands in place of Enabled and Active.
+// The lines below the client's email and inbounds. What keeps him from being served as he should be stands in
+// place of Enabled and Active.
 struct CardLines {
+  bool Advice = false;  // tells the client himself what he can do, as his page does
   bool Enabled = true;  // by the operator
   bool Online = true;
   bool Active = true;  // enabled, and within quota and expiry

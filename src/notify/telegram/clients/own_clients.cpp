@@ -31,7 +31,7 @@ Result<OwnClients> load(const Tools& tools, std::int64_t user) {
 Html cards(const Texts& texts, const OwnClients& own) {
   Html text;
   for (const ClientTraffic& client : own.Traffics)
-    text += ClientCard(texts, own.Facts, client) + Html("\r\n");
+    text += ClientCard(texts, own.Facts, client, {.Advice = true}) + Html("\r\n");
   return text;
 }
 

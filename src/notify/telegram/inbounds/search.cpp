@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "model/clients/emails_of.h"
 #include "notify/figures.h"
 #include "notify/telegram/chat/limits.h"
 #include "notify/telegram/clients/client_screens.h"
@@ -86,8 +87,15 @@ std::string timeLeft(const Texts& texts, UnixMs expiry, UnixMs now) {
   return expiry < 0 ? fmt::format("{} ({})", time, texts.Plain("tgbot.inline.fromFirstUse")) : time;
 }
 
-std::string describeFound(const Texts& texts, const store::FoundClient& client, UnixMs now) {
-  std::string text = client.Enable ? "✅" : "❌";
+std::string describeService(const Texts& texts, const ClientService& service) {
+  if (service.Hindrances.empty()) return "✅";
+  return fmt::format("{} {}", service.IsServed ? "⚠️" : "⛔",
+                     texts.Plain("hindrance." + service.Hindrances.front().Reason));
+}
+
+std::string describeFound(const Texts& texts, const store::FoundClient& client, const ClientService& service,
+                          UnixMs now) {
+  std::string text = describeService(texts, service);
   if (!client.Remark.empty()) text += " · " + client.Remark;
   text += fmt::format("\n🚦 {} / ", FormatAmount(client.Used));
   if (client.Total < 1) text += texts.Plain("tgbot.unlimited");
@@ -109,9 +117,10 @@ Result<Found> findClients(const Tools& tools, const Search& search, std::int64_t
     clients.pop_back();
     found.Next = offset + MostResults;
   }
+  auto services = TRY(tools.Hindrances.ServicesOf(EmailsOf(clients)));
   for (const store::FoundClient& client : clients)
-    found.Results.push_back(
-        makeResult("cl:" + client.Email, client.Email, describeFound(tools.Texts, client, now)));
+    found.Results.push_back(makeResult("cl:" + client.Email, client.Email,
+                                       describeFound(tools.Texts, client, services[client.Email], now)));
   return found;
 }
 
@@ -138,7 +147,7 @@ void showInboundClients(const Tools& tools, const Recipient& chat, std::int64_t 
 }
 
 void showAllClients(const Tools& tools, const Recipient& chat) {
-  const auto count = store::CountAttachedClients(tools.Database);
+  const auto count = store::CountClients(tools.Database);
   logger::WarnIfFailed(count, "Cannot count clients for the browser");
   tools.Screens.Show(chat, {.Kind = ScreenKind::Clients,
                             .Text = tools.Texts("tgbot.messages.clientsCount",

@@ -5,6 +5,7 @@
 #include "notify/telegram/clients/own_clients.h"
 #include "notify/telegram/frame/server_figures.h"
 #include "notify/telegram/menus/menus.h"
+#include "store/views/client_search.h"
 #include "store/views/overview.h"
 
 namespace notify::telegram {
@@ -20,11 +21,10 @@ struct Totals {
 Totals count(db::Handle& database) {
   const auto inbounds = store::GetInboundOverviews(database);
   if (logger::WarnIfFailed(inbounds, "Unable to load inbounds for the menu")) return {};
-  Totals totals{.Inbounds = std::ssize(*inbounds)};
-  for (const store::InboundOverview& inbound : *inbounds) {
-    totals.Clients += inbound.Clients;
-    AddMoved(totals, inbound);
-  }
+  const auto clients = store::CountClients(database);
+  logger::WarnIfFailed(clients, "Unable to count the clients for the menu");
+  Totals totals{.Inbounds = std::ssize(*inbounds), .Clients = clients.value_or(0)};
+  for (const store::InboundOverview& inbound : *inbounds) AddMoved(totals, inbound);
   return totals;
 }
 

@@ -44,11 +44,32 @@ TEST(ClientCardTest, TellsWhyAClientIsNotServed) {
   EXPECT_EQ(ClientCard(texts, facts, {.Email = "a"}, lines).Markup(),
             "📧 Email: a\r\n⛔ The traffic is used up\r\n");
   facts.Clients["a"] = {.IsEnabled = true, .Service = {true, {{"serverAway", {7}}}}};
-  EXPECT_EQ(
-      ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
-      "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n🔘 Enabled: ✅ Yes\r\n💡 Active: "
-      "✅ "
-      "Yes\r\n");
+  EXPECT_EQ(ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
+            "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n");
+}
+
+TEST(ClientCardTest, TellsAClientWhatHeCanDo) {
+  const web::Languages languages;
+  const Texts texts(languages, "en-US", zone);
+  const struct {
+    ClientService Service;
+    std::string Advice;
+  } cases[] = {
+      {{false, {{"off"}}}, "⛔ Your access is switched off. Ask whoever gave it to you."},
+      {{false, {{"coreStopped", {7}}, {"serverAway", {8}}}},
+       "⛔ The server isn't working just now. Try again later."},
+      {{true, {{"beyondIps"}, {"coreStopped", {7}}, {"serverAway", {8}}}},
+       "⚠️ These servers aren't working just now: home, #8. Choose another one in your app.\r\n"
+       "⚠️ More of your devices are connected than may be at once, so some of them lose the connection. "
+       "Disconnect one."},
+  };
+  const CardLines lines{.Advice = true, .Online = false, .Expiry = false, .Traffic = false};
+  for (const auto& [service, advice] : cases) {
+    const CardFacts facts{.Clients = {{"a", {.IsEnabled = true, .Service = service}}},
+                          .Remarks = {{7, "home"}}};
+    EXPECT_EQ(PlainText(ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines)),
+              "📧 Email: a\r\n" + advice + "\r\n");
+  }
 }
 
 TEST(ClientCardTest, TellsWhenAClientExpires) {
