@@ -31,7 +31,7 @@ void Hindrances::Look() {
   const auto looked = [&]() -> Result<void> {
     TRY(lookAtCore(seen));
     TRY(lookAtNodes(seen));
-    seen.EndedCertificates = TRY(endedCertificates());
+    seen.NeedUpdateSince = TRY(needUpdateSince());
     return {};
   };
   // What was seen last goes on to count while the database can't be read.
@@ -86,17 +86,15 @@ Result<void> Hindrances::lookAtNode(const Node& node, const NodeService& service
   return {};
 }
 
-Result<std::unordered_map<std::int64_t, UnixMs>> Hindrances::endedCertificates() {
+Result<std::unordered_map<std::int64_t, UnixMs>> Hindrances::needUpdateSince() {
   const UnixMs now = clock_();
   if (!IsRecent(now, certificatesReadAt_, betweenCertificates)) {
-    endedCertificates_.clear();
+    needUpdateSince_.clear();
     for (const Inbound& inbound : TRY(store::GetShownCertificates(sources_.Database)))
-      for (const net::ServedCertificate& shown : CertificatesOf(inbound))
-        if (shown.IsTrusted && shown.NotAfter <= now)
-          endedCertificates_[inbound.Id] = std::max(endedCertificates_[inbound.Id], shown.NotAfter);
+      if (const UnixMs since = AppsNeedUpdateSince(inbound, now)) needUpdateSince_[inbound.Id] = since;
     certificatesReadAt_ = now;
   }
-  return endedCertificates_;
+  return needUpdateSince_;
 }
 
 std::vector<std::int64_t> Hindrances::Unserving() const {
@@ -128,7 +126,7 @@ Result<std::unordered_map<std::string, ClientService>> Hindrances::ServicesOf(
     for (auto& [email, client] : stored) {
       for (ServiceFacts::Place& place : client.Facts.Places) {
         place.Hindrance = ValueIn(seen->Inbounds, place.Inbound).value_or("");
-        place.CertificateEnd = ValueIn(seen->EndedCertificates, place.Inbound).value_or(0);
+        place.NeedsUpdateSince = ValueIn(seen->NeedUpdateSince, place.Inbound).value_or(0);
       }
       client.Facts.IsBeyondIPs = beyondIPs.contains(email) || seen->BeyondIPs.contains(email);
     }

@@ -1,5 +1,5 @@
 // Knows what only the running panel can tell of whether clients are served: a stopped core, nodes that don't
-// answer, inbounds that are left out, certificates that have ended, and who is beyond his limits.
+// answer, inbounds that are left out, certificates that apps don't know yet, and who is beyond his limits.
 // Thread-safe.
 //
 //   const auto services = TRY(hindrances.ServicesOf({"ann"}));  // as pages, bots, apps and the API tell it
@@ -59,7 +59,7 @@ class Hindrances {
  private:
   struct Seen {
     std::unordered_map<std::int64_t, std::string_view> Inbounds;  // what hinders them, by id
-    std::unordered_map<std::int64_t, UnixMs> EndedCertificates;  // by inbound id
+    std::unordered_map<std::int64_t, UnixMs> NeedUpdateSince;  // by inbound id, see ServiceFacts
     std::set<std::string> BeyondIPs;  // on nodes
     host::Troubles Troubles;  // of nodes
   };
@@ -67,7 +67,7 @@ class Hindrances {
   Result<void> lookAtCore(Seen& seen);
   Result<void> lookAtNodes(Seen& seen) const;
   Result<void> lookAtNode(const Node& node, const NodeService& service, Seen& seen) const;
-  Result<std::unordered_map<std::int64_t, UnixMs>> endedCertificates();
+  Result<std::unordered_map<std::int64_t, UnixMs>> needUpdateSince();
   static void note(std::string_view hindrance, const std::vector<std::int64_t>& inbounds, Seen& seen);
 
   const Sources sources_;
@@ -76,7 +76,7 @@ class Hindrances {
 
   // Only Look uses them.
   int stopped_ = 0;  // looks in a row without a running core
-  std::unordered_map<std::int64_t, UnixMs> endedCertificates_;
+  std::unordered_map<std::int64_t, UnixMs> needUpdateSince_;
   UnixMs certificatesReadAt_ = 0;
 };
 

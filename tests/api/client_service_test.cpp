@@ -182,8 +182,8 @@ class ToldServiceTest : public test::ApiTest {
 TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   const std::int64_t home = addInbound("home"), berlin = addInbound("berlin", 2),
                      riga = addInbound("riga", 3), kyiv = addInbound("kyiv", 4), oslo = addInbound("oslo"),
-                     rome = addInbound("rome"), bonn = addInbound("bonn"), off = addInbound("off"),
-                     own = addInbound("own", 0);
+                     rome = addInbound("rome"), bonn = addInbound("bonn"), kiel = addInbound("kiel"),
+                     off = addInbound("off"), own = addInbound("own", 0);
   const struct {
     const char* Email;
     std::vector<std::int64_t> Inbounds;
@@ -232,8 +232,12 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
       // An app that updates knows the certificate by its hash, and a device that is allowed has its place.
       {"certificate",
        {rome},
-       {"endedCertificate", "endedCertificate", "", "⚠️ The server's certificate has ended",
-        "The server's certificate has ended"}},
+       {"oldSubscription", "oldSubscription", "", "⚠️ The app has to update the subscription",
+        "The app has to update the subscription"}},
+      {"renewed",
+       {kiel},
+       {"oldSubscription", "oldSubscription", "", "⚠️ The app has to update the subscription",
+        "The app has to update the subscription"}},
       {"newcomer", {rome}, {"", "", "", "", "Enabled"}},
       {"ownhash", {bonn}, {"", "", "", "", "Enabled"}},
       {"devices",
@@ -248,6 +252,8 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
           fmt::format(R"([{{"notAfter":{},"trusted":true}}])", Now), rome);
   execute("UPDATE inbounds SET certificates = ? WHERE id = ?", fmt::format(R"([{{"notAfter":{}}}])", Now),
           bonn);
+  execute("UPDATE inbounds SET certificates = ? WHERE id = ?",
+          fmt::format(R"([{{"notAfter":{},"needsUpdateSince":{}}}])", Now + 1, Now), kiel);
   execute("UPDATE clients SET created_at = 1 WHERE email <> 'newcomer'");
   execute("UPDATE clients SET expiry_time = 1 WHERE email = 'ended'");
   execute("UPDATE clients SET total_gb = 1 WHERE email = 'usedup'");

@@ -22,7 +22,7 @@ class EndingCertificatesTest : public test::StoreTest {
   }
   void add(const std::string& tag, const net::ServedCertificate& certificate, Inbound inbound) {
     inbound.Tag = tag;
-    SetCertificates(inbound, {certificate});
+    SetCertificates(inbound, {certificate}, 0);
     ASSERT_TRUE(db::Insert(Database(), inbound));
   }
 };

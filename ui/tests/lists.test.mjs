@@ -43,7 +43,7 @@ test('the pages and the bots have words for each reason for which a client is no
     assert.ok(bots[`hindrance.${reason}`], reason)
     assert.ok(texts[`hindrance.${reason}`] || ['ended', 'usedUp', 'off'].includes(reason), reason)
     const advice = adviceFor({ hindrance: reason, hinderedServers: '' }) // the key, as no language is chosen
-    assert.ok(texts[advice] || reason === 'beyondDevices', reason)
+    assert.ok(texts[advice], reason)
   }
 })
 

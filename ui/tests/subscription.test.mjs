@@ -6,6 +6,7 @@ import { visit } from './browser.mjs'
 import { load } from './load.mjs'
 import { operate } from './operator.mjs'
 import { freePort, startPanel, until } from './panel.mjs'
+import { addInbound } from './samples.mjs'
 
 const panel = await startPanel()
 const settings = { subListen: '127.0.0.1', subPort: await freePort(), subPath: '/s/', subClashEnable: true }
@@ -114,7 +115,19 @@ test('with a limit of devices, a client sees who is counted', async () => {
   const page = await visit('s/key', { panel: { site }, loggedIn: false, phone: true })
   await page.getByText('1 / 1').waitFor()
   await page.getByText('All places are taken').waitFor()
+  assert.equal(await page.getByRole('status').textContent(), 'Active')
+  assert.equal(await fetched({ 'X-HWID': 'of-a-phone-2' }), 404)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.getByRole('status').filter({ hasText: 'can remove one of the others' }).waitFor()
   await allow(0)
+})
+
+test('who adds a tunnel to his app reads there that each device needs an access of its own', async () => {
+  const inboundIds = [await addInbound(panel, 'tunnel', 'wireguard')]
+  await panel.post('clients/add', { client: { email: 'ben', subId: 'tunnel' }, inboundIds })
+  const told = async (path) =>
+    (await visit(path, { panel: { site }, loggedIn: false, phone: true })).getByText('Ask for one for each').count()
+  assert.deepEqual([await told('s/key'), await told('s/tunnel')], [0, 1])
 })
 
 test('the operator sees why another subscription gives nothing', async () => {

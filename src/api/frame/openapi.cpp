@@ -3,8 +3,8 @@
 #include "api/frame/callers.h"
 #include "base/process/version.h"
 #include "base/text/text.h"
+#include "model/inbounds/certificates.h"
 #include "model/traffic/ips.h"
-#include "net/served_certificates.h"
 
 namespace api {
 namespace {
@@ -154,7 +154,7 @@ json::object Schemas::Of(const Field& field, const void* blank) {
       field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
                : Of(field.Inner);
   if (schema.empty() && std::string_view(field.Json) == "certificates")
-    schema = listOf(Of(KindOf<net::ServedCertificate>()));
+    schema = listOf(Of(KindOf<StoredCertificate>()));
   if (schema.empty()) schema = schemaByName(field.Json);
   if (canBeNull(field, blank)) allowNull(schema);
   addRules(field, schema);

@@ -53,8 +53,8 @@ bool isRenewalDue(const Inbound& inbound, UnixMs now) {
 // Leaves what is noted if the certificates can't be read, as while a file is missing: the server goes on with
 // what it has.
 void Inbounds::noteCertificates(Inbound& inbound) const {
-  auto shown = ReadCertificates(inbound, sources_.Certificates);
-  if (!shown.empty()) SetCertificates(inbound, std::move(shown));
+  const auto shown = ReadCertificates(inbound, sources_.Certificates);
+  if (!shown.empty()) SetCertificates(inbound, shown, clock_());
 }
 
 void Inbounds::FollowCertificates() {

@@ -17,10 +17,9 @@ std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   return std::ranges::none_of(facts.Places, &Place::Enable) ? Hindrance::InboundOff : "";
 }
 
-// Apps that have updated since the end know the certificate by its hash, and accept it.
 std::string_view hindranceAt(const Place& place, UnixMs lastFetch) {
   if (!place.Hindrance.empty()) return place.Hindrance;
-  return place.CertificateEnd > lastFetch ? Hindrance::EndedCertificate : "";
+  return place.NeedsUpdateSince > lastFetch ? Hindrance::OldSubscription : "";
 }
 
 }  // namespace
@@ -29,7 +28,7 @@ std::span<const Field> Hindrance::Fields() {
   static constexpr Field fields[] = {
       Key<&Hindrance::Reason>("reason").Means(
           "ended, usedUp, off, noServer, inboundOff, beyondIps, coreStopped, serverAway, leftOut, "
-          "endedCertificate or beyondDevices"),
+          "oldSubscription or beyondDevices"),
       Key<&Hindrance::Inbounds>("inbounds").Means("where it holds; missing: wherever he is").OmitEmpty(),
   };
   return fields;
@@ -42,12 +41,12 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   ClientService service{.IsServed = facts.HasOtherServers};
   std::vector<Hindrance> atServers;
   for (const std::string_view reason :
-       {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut, Hindrance::EndedCertificate})
+       {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut, Hindrance::OldSubscription})
     atServers.push_back({std::string(reason)});
   for (const Place& place : facts.Places) {
     if (!place.Enable) continue;
     const std::string_view reason = hindranceAt(place, facts.LastSubFetch);
-    service.IsServed |= reason.empty() || reason == Hindrance::EndedCertificate;
+    service.IsServed |= reason.empty() || reason == Hindrance::OldSubscription;
     for (Hindrance& hindrance : atServers)
       if (hindrance.Reason == reason) hindrance.Inbounds.push_back(place.Inbound);
   }

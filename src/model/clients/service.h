@@ -22,7 +22,7 @@ struct Hindrance {
   static constexpr std::string_view CoreStopped = "coreStopped";
   static constexpr std::string_view ServerAway = "serverAway";  // the node doesn't answer
   static constexpr std::string_view LeftOut = "leftOut";  // the core can't serve the inbound
-  static constexpr std::string_view EndedCertificate = "endedCertificate";  // until his apps have updated
+  static constexpr std::string_view OldSubscription = "oldSubscription";  // until his apps have updated it
   static constexpr std::string_view BeyondDevices = "beyondDevices";
 
   std::string Reason;
@@ -45,7 +45,7 @@ struct ServiceFacts {
     std::int64_t Inbound = 0;
     bool Enable = false;
     std::string_view Hindrance;  // CoreStopped, ServerAway, LeftOut or ""
-    UnixMs CertificateEnd = 0;  // of one that has ended
+    UnixMs NeedsUpdateSince = 0;  // it refuses apps whose last update was before
   };
 
   bool Enable = false;

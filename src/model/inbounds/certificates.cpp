@@ -4,20 +4,58 @@ namespace {
 
 constexpr std::size_t mostEarlier = 20;
 
-}  // namespace
-
-std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound) {
-  return ListFromJson<net::ServedCertificate>(inbound.Certificates.Text)
-      .value_or(std::vector<net::ServedCertificate>());
+std::vector<StoredCertificate> storedOf(const Inbound& inbound) {
+  return ListFromJson<StoredCertificate>(inbound.Certificates.Text)
+      .value_or(std::vector<StoredCertificate>());
 }
 
-void SetCertificates(Inbound& inbound, std::vector<net::ServedCertificate> shown) {
-  const auto before = CertificatesOf(inbound);
-  for (std::size_t i = 0; i < std::min(shown.size(), before.size()); ++i) {
-    std::vector<std::string>& earlier = shown[i].Earlier = before[i].Earlier;
-    earlier.insert(earlier.begin(), before[i].Sha256);
-    std::erase(earlier, shown[i].Sha256);
-    if (earlier.size() > mostEarlier) earlier.resize(mostEarlier);
+// Apps are told the hash of any other, and accept nothing else.
+bool isAcceptedByItself(const net::ServedCertificate& certificate, UnixMs now) {
+  return certificate.IsTrusted && certificate.NotAfter > now;
+}
+
+}  // namespace
+
+std::span<const Field> StoredCertificate::Fields() {
+  static const std::vector<Field> fields = [] {
+    const std::span<const Field> served = ServedCertificate::Fields();
+    std::vector<Field> fields(served.begin(), served.end());
+    fields.push_back(Key<&StoredCertificate::NeedsUpdateSince>("needsUpdateSince")
+                         .OmitEmpty()
+                         .Means("Unix time in milliseconds; apps whose last update was before refuse it"));
+    return fields;
+  }();
+  return fields;
+}
+
+std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound) {
+  const auto stored = storedOf(inbound);
+  return {stored.begin(), stored.end()};
+}
+
+void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>& shown, UnixMs now) {
+  const auto before = storedOf(inbound);
+  std::vector<StoredCertificate> stored;
+  for (const net::ServedCertificate& one : shown) {
+    StoredCertificate& next = stored.emplace_back(StoredCertificate{one});
+    if (stored.size() > before.size()) continue;
+    const StoredCertificate& last = before[stored.size() - 1];
+    const bool isAccepted =
+        next.Sha256 == last.Sha256 || (isAcceptedByItself(last, now) && isAcceptedByItself(next, now));
+    next.NeedsUpdateSince = isAccepted ? last.NeedsUpdateSince : now;
+    next.Earlier = last.Earlier;
+    next.Earlier.insert(next.Earlier.begin(), last.Sha256);
+    std::erase(next.Earlier, next.Sha256);
+    if (next.Earlier.size() > mostEarlier) next.Earlier.resize(mostEarlier);
   }
-  inbound.Certificates.Text = shown.empty() ? "" : ToJson(shown).Text;
+  inbound.Certificates.Text = stored.empty() ? "" : ToJson(stored).Text;
+}
+
+UnixMs AppsNeedUpdateSince(const Inbound& inbound, UnixMs now) {
+  UnixMs since = 0;
+  for (const StoredCertificate& one : storedOf(inbound)) {
+    const bool hasEnded = one.IsTrusted && one.NotAfter <= now;
+    since = std::max({since, one.NeedsUpdateSince, hasEnded ? one.NotAfter : 0});
+  }
+  return since;
 }

@@ -4,9 +4,22 @@
 #include "model/inbounds/inbound.h"
 #include "net/served_certificates.h"
 
+// What is stored of a certificate.
+struct StoredCertificate : net::ServedCertificate {
+  // Apps whose last update was before refuse it, as they haven't been told of it. 0 if there are none.
+  UnixMs NeedsUpdateSince = 0;
+
+  static std::span<const Field> Fields();
+};
+
 // Returns the certificates that the server was last seen with, in the order in which it chooses among them.
 // Empty if it has no TLS, or isn't known, as with an older node.
 std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound);
 
-// Stores what the server shows now. What it replaces is remembered, as apps and stored pins may name it.
-void SetCertificates(Inbound& inbound, std::vector<net::ServedCertificate> shown);
+// Stores what the server shows from now on. What it replaces is remembered, as apps and stored pins may name
+// it.
+void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>& shown, UnixMs now);
+
+// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. Returns since
+// when the server shows one that they accept only after an update of their subscription; 0 if they need none.
+UnixMs AppsNeedUpdateSince(const Inbound& inbound, UnixMs now);

@@ -173,7 +173,7 @@ Result<void> noteTuicCertificates(db::Handle& transaction) {
     if (!server || (inbound.NodeID && !server->Certificate.contains('\n'))) continue;  // a file over there
     auto shown = certificates.Find(server->Certificate);
     if (!shown) continue;
-    SetCertificates(inbound, {*std::move(shown)});
+    SetCertificates(inbound, {*std::move(shown)}, SystemClock());
     TRY(transaction.Execute("UPDATE inbounds SET certificates = ? WHERE id = ?", inbound.Certificates.Text,
                             inbound.Id));
   }

@@ -193,8 +193,7 @@ Result<void> Collector::addService(Content& content, const std::vector<Subscribe
   if (!content.Service.IsServed) return {};
   for (const Hindrance& one : content.Service.Hindrances)
     for (const std::int64_t id : one.Inbounds)
-      if (const auto inbound = sources_.Inbounds.Get(id);
-          inbound && one.Reason != Hindrance::EndedCertificate)
+      if (const auto inbound = sources_.Inbounds.Get(id); inbound && one.Reason != Hindrance::OldSubscription)
         content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
                                                                          : (*inbound)->Row.Remark);
   return {};

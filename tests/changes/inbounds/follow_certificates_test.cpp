@@ -82,17 +82,18 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
     net::KeyPair Before;
     net::KeyPair After;
     bool IsUrgent = true;
+    bool NeedsUpdate = true;  // of the subscription, or the apps refuse it
   } cases[] = {
       {"an authority's in place of a self-signed one", own_, authoritys_},
       {"a self-signed one in place of an authority's", authoritys_, own_},
       {"another one that signs itself", own_, pairOf("a.example")},
       {"the renewal of an expired one", expired, authoritys_},
-      {"the renewal of one that ends before the core reads the files", ends, authoritys_},
-      {"one more name, which apps may use at once", authoritys_, wider},
-      {"an ordinary renewal", wider, authoritys_, false},
+      {"the renewal of one that ends before the core reads the files", ends, authoritys_, true, false},
+      {"one more name, which apps may use at once", authoritys_, wider, true, false},
+      {"an ordinary renewal", wider, authoritys_, false, false},
   };
   std::int64_t port = 443;
-  for (const auto& [what, before, after, isUrgent] : cases) {
+  for (const auto& [what, before, after, isUrgent, needsUpdate] : cases) {
     renew(before);
     const std::int64_t id = add(withTls(++port));
     EXPECT_THAT(follow(), IsEmpty()) << what;
@@ -109,6 +110,7 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
     Router.Answer = answer;
     EXPECT_EQ(told(id).Sha256, hashOf(after)) << what;
     EXPECT_THAT(told(id).Earlier, ElementsAre(hashOf(before))) << what;
+    EXPECT_EQ(AppsNeedUpdateSince(StoredInbound(id), Now), needsUpdate ? Now : 0) << what;
     EXPECT_THAT(follow(), IsEmpty()) << what;
     EXPECT_EQ(trouble(), "") << what;
     ASSERT_TRUE(Changes().Inbounds.DelInbound(id));

@@ -44,8 +44,8 @@ TEST(ClientServiceTest, TellsWhatKeepsAClientFromBeingServed) {
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true}}}, "leftOut 1 (served)"},
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true, Hindrance::CoreStopped}}},
        "coreStopped 2, leftOut 1"},
-      {{.Enable = true, .LastSubFetch = 6, .Places = {{1, true, "", 7}}}, "endedCertificate (served)"},
-      {{.Enable = true, .LastSubFetch = 8, .Places = {{1, true, "", 7}}}, " (served)"},  // his apps know it
+      {{.Enable = true, .LastSubFetch = 6, .Places = {{1, true, "", 7}}}, "oldSubscription (served)"},
+      {{.Enable = true, .LastSubFetch = 8, .Places = {{1, true, "", 7}}}, " (served)"},  // he has updated
       {{.Enable = true, .Places = well, .IsBeyondIPs = true, .IsBeyondDevices = true},
        "beyondIps, beyondDevices (served)"},
   };

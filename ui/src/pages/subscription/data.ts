@@ -35,11 +35,10 @@ export interface SubscriptionData {
 
 export const used = (data: SubscriptionData) => data.downloadByte + data.uploadByte
 
-/** What the client reads of it, and can do about it. A full list of devices is told beside their number. */
+/** What the client reads of it, and can do about it. */
 export function adviceFor({ hindrance, hinderedServers: names }: SubscriptionData) {
   switch (hindrance) {
     case '':
-    case 'beyondDevices':
       return undefined
     case 'inboundOff':
     case 'coreStopped':
