@@ -58,13 +58,14 @@ std::optional<Claimed> read(const std::string& claim, const std::string& secret)
 }
 
 // Returns what becomes of a panel, called `name`, that hears the claim, or nullopt if nothing does.
-// `hasGuessed` tells that it leads only because no node had answered.
+// `hasGuessed` tells that it leads only because no node had answered, and `hasLed` that it had led before it
+// began to wait.
 std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name,
-                            bool hasGuessed) {
+                            bool hasGuessed, bool hasLed) {
   if (claim.Term == noTerm) return {};
   const bool isAlive = claim.Heard.contains(name);
   const bool isLater = claim.Term > own.Term;
-  if (own.Lead == Lead::Waits && isAlive) return isLater ? Lead::Replaced : Lead::Contested;
+  if (own.Lead == Lead::Waits && isAlive) return hasLed && isLater ? Lead::Replaced : Lead::Contested;
   if (!store::Leads(own.Lead)) return {};
   const bool isEarlier = claim.Term == own.Term && claim.Name < name;
   if (isAlive && (isLater || isEarlier)) return Lead::Replaced;
@@ -137,9 +138,10 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
       names.push_back(claim->Name);
       latestTerm_ = std::max(latestTerm_, claim->Term);
       if (claim->Term != noTerm) heardAt_ = steady_();
-      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_, hasGuessed);
+      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_, hasGuessed, hasLed_);
     }
     heard_[nodeId] = Join(names, "+");
+    hasLed_ |= next == Lead::Waits;
   }
   if (next) become(own->Lead, *next);
 }
@@ -203,6 +205,7 @@ void Leadership::Forget() {
   heardAt_.reset();
   isAnswered_ = false;
   isDecided_ = false;
+  hasLed_ = false;
 }
 
 // Does nothing if the operator has decided otherwise meanwhile.

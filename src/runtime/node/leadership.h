@@ -55,6 +55,7 @@ class Leadership {
   std::int64_t latestTerm_ GUARDED_BY(mutex_) = 0;  // of others
   std::optional<UnixMs> listensSince_ GUARDED_BY(mutex_);
   std::optional<UnixMs> heardAt_ GUARDED_BY(mutex_);  // when a node told of another that leads
+  bool hasLed_ GUARDED_BY(mutex_) = false;  // before it began to wait
   bool isAnswered_ GUARDED_BY(mutex_) = false;  // by a node that tells of others
   bool isDecided_ GUARDED_BY(mutex_) = false;  // that this panel leads, although its data may be older
 };
