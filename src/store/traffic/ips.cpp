@@ -24,13 +24,14 @@ Entries freshEntries(const RawJson& ips, UnixMs now) {
   return MergeClientIpEntries({}, parse(ips.Text), oldestAt(now));
 }
 
-// Like MergeClientIpEntries, for what another panel may have reported: it may be hacked, or its clock ahead.
+// Like MergeClientIpEntries, for what another panel may have reported. If it is hacked, it fills no list, and
+// what it dates far ahead doesn't stay for good.
 Entries mergeReported(const Entries& stored, Entries incoming, std::int64_t oldest) {
   constexpr std::size_t mostAddresses = 200;
   constexpr std::size_t longestAddress = 64;
   std::erase_if(incoming, [](const ClientIpEntry& entry) { return entry.IP.size() > longestAddress; });
   for (ClientIpEntry& entry : incoming)
-    entry.Timestamp = std::min(entry.Timestamp, oldest + ClientIpLifetime);
+    entry.Timestamp = std::min(entry.Timestamp, oldest + 2 * ClientIpLifetime);
   Entries merged = MergeClientIpEntries(stored, incoming, oldest);
   if (merged.size() <= mostAddresses) return merged;
   SortClientIpEntries(merged);

@@ -46,7 +46,7 @@ TEST_P(ClientIpsTest, APanelThatReportsNonsenseFillsNoList) {
   const auto kept = ListFromJson<ClientIpEntry>(Stored("a")).value();
   EXPECT_EQ(kept.size(), 200U);
   EXPECT_EQ(kept.back().IP, "the-latest");
-  EXPECT_EQ(kept.back().Timestamp, Now / 1000) << "or it would stay for good";
+  EXPECT_EQ(kept.back().Timestamp, Now / 1000 + store::ClientIpLifetime) << "or it would stay for good";
 }
 
 TEST_P(ClientIpsTest, AMergeThatFailsChangesNothing) {
