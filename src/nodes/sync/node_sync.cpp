@@ -32,13 +32,18 @@ bool lacksRoute(const Node& node, const char* route, const Result<T>& done) {
   return true;
 }
 
+Result<std::unordered_set<std::string>> hostedEmails(db::Handle& handle, std::int64_t nodeId) {
+  std::unordered_set<std::string> hosted;
+  for (auto& [inboundId, emails] : TRY(store::AttachmentsOfNode(handle, nodeId))) hosted.merge(emails);
+  return hosted;
+}
+
 // Drops the clients that aren't on the node's inbounds: it may have others with the same emails.
 template <class Record>
 Result<std::vector<Record>> keepHosted(db::Handle& handle, std::int64_t nodeId, std::string Record::*email,
                                        Result<std::vector<Record>> records) {
   TRY(records);
-  std::unordered_set<std::string> hosted;
-  for (auto& [inboundId, emails] : TRY(store::AttachmentsOfNode(handle, nodeId))) hosted.merge(emails);
+  const auto hosted = TRY(hostedEmails(handle, nodeId));
   std::erase_if(*records, [&](const Record& record) { return !hosted.contains(record.*email); });
   return records;
 }
@@ -249,13 +254,24 @@ void NodeSync::fetchClientIpsByGuid(const Context& context, const Node& node, ru
                   ips.error().Text);
 }
 
-// A node's own addresses are filed like its clients, under a key that no other node has.
+// A node's own addresses are filed like its clients, under a key that no other node has. Only those of its
+// clients count, as seen by the panels from which it has its inbounds.
 Result<void> NodeSync::mergeClientIpsByGuid(const Node& node, const store::ClientIpsByGuid& ips) {
   const std::vector<Node> nodes = TRY(store::GetNodes(sources_.Database));
   const std::string ownGuid = TRY(sources_.Settings.GetPanelGuid());
   const std::string key = EffectiveNodeGuid(node, AmbiguousNodeGuids(nodes, ownGuid));
-  for (const auto& [guid, clients] : ips)
-    TRY(store::RecordLocalClientIps(sources_.Database, guid == node.Guid ? key : guid, clients, clock_()));
+  const auto hosted = TRY(hostedEmails(sources_.Database, node.Id));
+  std::set<std::string> panels{key};
+  for (store::NodeInbound& inbound : TRY(store::GetInboundsOfNode(sources_.Database, node.Id)))
+    panels.insert(std::move(inbound.OriginNodeGuid));
+  for (const auto& [guid, clients] : ips) {
+    const std::string& panel = guid == node.Guid ? key : guid;
+    if (!panels.contains(panel)) continue;
+    store::ClientIpsByEmail known;
+    for (const auto& [email, entries] : clients)
+      if (hosted.contains(email)) known.emplace(email, entries);
+    TRY(store::RecordLocalClientIps(sources_.Database, panel, known, clock_()));
+  }
   return {};
 }
 

@@ -16,6 +16,7 @@
 #include "nodes/sync/plan_clients.h"
 #include "nodes/sync/plan_entries.h"
 #include "nodes/sync/plan_terms.h"
+#include "nodes/sync/sub_ids.h"
 #include "store/directory/commit.h"
 #include "store/directory/rows.h"
 #include "store/nodes/pending.h"
@@ -74,6 +75,7 @@ class InboundPlanner {
  private:
   Result<void> findPairs();
   Result<void> findPeople();
+  Result<void> keepSubIdsApart();
   Result<void> followLatestForms();
   bool followLatestForm(const ClientRecord& record, ReportedClient& client, InboundRow& row,
                         json::object& entry) const;
@@ -193,12 +195,26 @@ Result<void> InboundPlanner::findPeople() {
   std::vector<std::string> emails;
   for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
   TRY(here_.ReadRows(handle_, std::move(emails)));
+  TRY(keepSubIdsApart());
   TRY(entries_.FindAbsent());
   TRY(followLatestForms());
   entries_.PlanLeavers();
   recognize();
   TRY(findNewcomers());
   findMoved();
+  return {};
+}
+
+Result<void> InboundPlanner::keepSubIdsApart() {
+  std::vector<InboundRow*> inbounds;
+  for (InboundRow& row : rows_)
+    if (row.Settings && (row.Here || !isHadElsewhere(*row.There))) inbounds.push_back(&row);
+  const auto changed = TRY(KeepSubIdsApart(handle_, here_, inbounds));
+  if (!changed.empty())
+    context_.WarnOnce(fmt::format(
+        "setRemoteTraffic: node {} reports {} clients with subscription ids of others, such as {}; they get "
+        "ids of their own",
+        context_.NodeId, changed.size(), Quoted(*changed.begin())));
   return {};
 }
 

@@ -19,16 +19,21 @@ std::size_t mostValuesIn(const RawJson& document) {
   return std::ranges::count_if(document.Text, [](char c) { return c == ',' || c == '[' || c == '{'; });
 }
 
-// What is stored of inbounds is parsed again and again, also after a restart, and a document such as
-// "[[0],[0]]" takes many times its length then. Pages get the names every few seconds.
+// Writes wait while new inbounds are taken over. What is stored of them is parsed again and again, also after
+// a restart, and a document such as "[[0],[0]]" takes many times its length then. Pages get the names every
+// few seconds.
 Result<void> checkSizes(const std::vector<Inbound>& inbounds) {
+  constexpr std::size_t mostInbounds = 2'000;
   constexpr std::size_t longestName = 10'000;
+  if (inbounds.size() > mostInbounds) return Fail("the node reports more than {} inbounds", mostInbounds);
   std::size_t values = 0;
   std::size_t bytes = 0;
   for (const Inbound& inbound : inbounds) {
-    for (const std::string* name : {&inbound.Tag, &inbound.Remark, &inbound.Listen, &inbound.ShareAddr})
+    for (const std::string* name :
+         {&inbound.Tag, &inbound.Remark, &inbound.Listen, &inbound.ShareAddr, &inbound.OriginNodeGuid})
       if (name->size() > longestName) return Fail("the node reports a name of {} bytes", name->size());
-    for (const RawJson* document : {&inbound.Settings, &inbound.StreamSettings, &inbound.Sniffing}) {
+    for (const RawJson* document :
+         {&inbound.Settings, &inbound.StreamSettings, &inbound.Sniffing, &inbound.Certificates}) {
       values += mostValuesIn(*document);
       bytes += document->Text.size();
     }
@@ -56,30 +61,53 @@ std::set<std::string, std::less<>> keysOfFirst(std::string_view list) {
   return keys;
 }
 
-std::vector<std::string> textsOf(const json::value& list) {
-  auto texts = json::try_value_to<std::vector<std::string>>(list);
-  return texts ? *std::move(texts) : std::vector<std::string>();
-}
+// Pages get every few seconds who is online. So what a node says of names that its own inbounds don't have is
+// dropped as it is read. Anything but a list of names counts as an empty one, and so does a longer answer
+// than that of 100,000 clients.
+class KnownNames {
+ public:
+  void Add(std::string_view name) {
+    known_.insert(name);
+    left_ += mostPanels;
+  }
 
-// Pages get every few seconds who is online. Enough for 100,000 clients; a longer list counts as an empty
-// one.
-constexpr std::size_t longestList = 4 << 20;
+  std::vector<std::string> In(const RawJson& answer) { return in(parsed(answer)); }
 
-std::vector<std::string> textsOf(const RawJson& answer) {
-  if (answer.Text.size() > longestList) return {};
-  const JsonAllowance allowance(MostBesideAnswer(answer.Text.size()));
-  return textsOf(ParseJson(answer.Text).value_or(nullptr));
-}
+  ListsByGuid ByGuid(const RawJson& answer) {
+    ListsByGuid lists;
+    const json::value tree = parsed(answer);
+    if (const json::object* panels = tree.if_object())
+      for (const auto& [guid, names] : *panels)
+        if (auto known = in(names); !known.empty()) lists[guid] = std::move(known);
+    return lists;
+  }
 
-// A member that is no list counts as an empty one.
-ListsByGuid listsOf(const RawJson& answer) {
-  if (answer.Text.size() > longestList) return {};
-  const JsonAllowance allowance(MostBesideAnswer(answer.Text.size()));
-  ListsByGuid lists;
-  for (const auto& [guid, value] : ParseJsonObject(answer.Text).value_or(json::object()))
-    lists[guid] = textsOf(value);
-  return lists;
-}
+ private:
+  static constexpr std::size_t mostPanels = 20;  // on which a client is online at once, on average
+
+  static json::value parsed(const RawJson& answer) {
+    constexpr std::size_t longest = 4 << 20;
+    if (answer.Text.size() > longest) return nullptr;
+    const JsonAllowance allowance(MostBesideAnswer(answer.Text.size()));
+    return ParseJson(answer.Text).value_or(nullptr);
+  }
+
+  std::vector<std::string> in(const json::value& list) {
+    std::vector<std::string> names;
+    const json::array* elements = list.if_array();
+    if (!elements) return names;
+    for (const json::value& element : *elements) {
+      const json::string* name = element.if_string();
+      if (!left_ || !name || !known_.contains(std::string_view(*name))) continue;
+      names.emplace_back(*name);
+      --left_;
+    }
+    return names;
+  }
+
+  std::unordered_set<std::string_view> known_;  // they lie in the report
+  std::size_t left_ = 0;  // how many more names are taken
+};
 
 Result<store::ClientIpsByGuid> ipsByGuid(const std::string& text) {
   const JsonAllowance allowance(MostBesideAnswer(text.size()));
@@ -132,17 +160,22 @@ Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, con
   snapshot.DataId = api_.DataId();
   snapshot.Mark = api_.Mark();
 
+  KnownNames emails, tags;
+  for (const Inbound& inbound : snapshot.Inbounds) {
+    tags.Add(inbound.Tag);
+    for (const ClientTraffic& client : inbound.ClientStats) emails.Add(client.Email);
+  }
   const Context hurried = Hurried(context, snapshot.Room);
   if (const auto tree = api_.Post(hurried, "panel/api/clients/onlinesByGuid"))
-    snapshot.OnlineTree = listsOf(*tree);
+    snapshot.OnlineTree = emails.ByGuid(*tree);
   if (snapshot.OnlineTree.empty()) {
     const auto online = api_.Post(hurried, "panel/api/clients/onlines");
-    if (online) snapshot.OnlineEmails = textsOf(*online);
+    if (online) snapshot.OnlineEmails = emails.In(*online);
     else logger::Warning("remote {} onlines fetch failed: {}", Node().Name, online.error().Text);
   }
 
   const auto active = api_.Post(hurried, "panel/api/clients/activeInbounds");
-  if (active) snapshot.ActiveInboundTree = listsOf(*active);
+  if (active) snapshot.ActiveInboundTree = tags.ByGuid(*active);
   else logger::Debug("remote {} active inbounds fetch failed: {}", Node().Name, active.error().Text);
   return snapshot;
 }

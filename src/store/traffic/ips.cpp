@@ -24,6 +24,21 @@ Entries freshEntries(const RawJson& ips, UnixMs now) {
   return MergeClientIpEntries({}, parse(ips.Text), oldestAt(now));
 }
 
+// Like MergeClientIpEntries, for what another panel may have reported. If it is hacked, it fills no list, and
+// what it dates far ahead doesn't stay for good.
+Entries mergeReported(const Entries& stored, Entries incoming, std::int64_t oldest) {
+  constexpr std::size_t mostAddresses = 200;
+  constexpr std::size_t longestAddress = 64;
+  std::erase_if(incoming, [](const ClientIpEntry& entry) { return entry.IP.size() > longestAddress; });
+  for (ClientIpEntry& entry : incoming)
+    entry.Timestamp = std::min(entry.Timestamp, oldest + 2 * ClientIpLifetime);
+  Entries merged = MergeClientIpEntries(stored, incoming, oldest);
+  if (merged.size() <= mostAddresses) return merged;
+  SortClientIpEntries(merged);
+  merged.erase(merged.begin(), merged.end() - mostAddresses);
+  return merged;
+}
+
 using Records = std::unordered_map<std::string, InboundClientIps>;  // by email
 
 Result<Records> findRecords(db::Handle& handle, const std::vector<std::string>& emails,
@@ -49,7 +64,7 @@ InboundClientIps recordOf(const std::string& email, Entries entries) {
 Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& record,
                                     const Entries& incoming, std::int64_t oldest) {
   for (int attempt = 1;; ++attempt) {
-    Entries merged = MergeClientIpEntries(parse(record.Ips.Text), incoming, oldest);
+    Entries merged = mergeReported(parse(record.Ips.Text), incoming, oldest);
     std::string ips = MarshalClientIpEntries(merged);
     if (ips == record.Ips.Text) return {};
     if (TRY(transaction.Execute("UPDATE inbound_client_ips SET ips = ? WHERE id = ? AND ips = ?", ips,
@@ -66,7 +81,7 @@ Result<void> mergeExistingClientIps(db::Handle& transaction, InboundClientIps& r
 Result<void> mergeRecord(db::Handle& transaction, Records& stored, const InboundClientIps& given,
                          std::int64_t oldest) {
   const std::string& email = given.ClientEmail;
-  const Entries incoming = MergeClientIpEntries({}, parse(given.Ips.Text), oldest);
+  const Entries incoming = mergeReported({}, parse(given.Ips.Text), oldest);
   auto known = stored.find(email);
   if (known == stored.end()) {
     if (incoming.empty() && given.ClearedAt < oldest) return {};
@@ -92,7 +107,7 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
   for (const auto& [email, incoming] : seen) {
     if (email.empty()) continue;
     const bool hasRow = stored.contains(email);
-    Entries merged = MergeClientIpEntries(hasRow ? parse(stored[email]) : Entries(), incoming, oldest);
+    Entries merged = mergeReported(hasRow ? parse(stored[email]) : Entries(), incoming, oldest);
     std::erase_if(merged, [](const ClientIpEntry& entry) { return entry.IP.empty(); });
     if (merged.empty() && hasRow) emptied.push_back(email);
     if (merged.empty()) continue;

@@ -93,6 +93,22 @@ TEST_P(NodeJobTest, AClockThatIsSetBackDelaysNoExchange) {
   }
 }
 
+TEST_P(NodeJobTest, OnlyAddressesOfItsOwnClientsAreTakenFromANode) {
+  wiring::Wings wings(Storage(), {});
+  test::SmallNode small;
+  add(small, "small");
+  small.Succeed(listCall, R"([{"id":1,"tag":"web","port":1,"protocol":"vless","enable":true,
+                               "settings":"{\"clients\":[{\"email\":\"ann\",\"enable\":true}]}",
+                               "clientStats":[{"email":"ann","enable":true}]}])");
+  const std::string ips = fmt::format(R"([{{"ip":"192.0.2.1","timestamp":{}}}])", Now / 1000);
+  small.Succeed("POST /panel/api/clients/clientIpsByGuid",
+                fmt::format(R"({{"small":{{"ann":{0},"stranger":{0}}},"made up":{{"ann":{0}}}}})", ips));
+  wings.Nodes.TrafficSyncJob.Run(Context());
+  wings.Nodes.TrafficSyncJob.WaitUntilIdle();
+  EXPECT_THAT(Database().Query<std::string>("SELECT node_guid || ' ' || email FROM node_client_ips").value(),
+              ElementsAre("small ann"));
+}
+
 TEST_P(NodeJobTest, AnImportWaitsForNoSlowNode) {
   wiring::Wings wings(Storage(), {});
   test::SmallNode slow;

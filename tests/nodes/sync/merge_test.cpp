@@ -97,6 +97,36 @@ TEST_P(MergeTest, AClientLeavesHisGroupWhenHeDoesOnTheNode) {
   EXPECT_EQ(store::ListGroups(Database()).value().at(0).TrafficUsed, 5) << "of bob, since the reset";
 }
 
+TEST_P(MergeTest, NobodyOnANodeTakesTheSubscriptionIdOfAStranger) {
+  AddLocal("here", "victim");
+  ChangeHere("victim", {{"subId", "hers"}});
+  const auto merge = [&](const std::map<std::string, std::string>& subIds) {
+    std::vector<test::There> clients;
+    for (const auto& [email, subId] : subIds) clients.push_back({email});
+    Inbound web = Reported("web", 443, clients);
+    auto settings = SettingsDocument::Parse(web.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["subId"] = subIds.at(std::string(EmailOf(entry)));
+      return true;
+    });
+    web.Settings.Text = settings.Text();
+    Clean();
+    EXPECT_EQ(Merge({web}), "");
+    return Column("SELECT sub_id FROM clients WHERE email <> 'victim' ORDER BY email");
+  };
+  EXPECT_EQ(merge({{"ann", "home"}, {"bob", "home"}}), "home home") << "the node's own business";
+  EXPECT_FALSE(IsDirty());
+  EXPECT_EQ(merge({{"ann", "hers"}, {"bob", "next"}}), "home next");
+  EXPECT_TRUE(IsDirty()) << "the node gets her former one again";
+  EXPECT_THAT(merge({{"ann", "home"}, {"bob", "next"}, {"eve", "hers"}}),
+              testing::MatchesRegex("home next [a-z0-9]{16}"));
+
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 'next' WHERE email = 'victim'"));
+  Agrees = false;
+  EXPECT_THAT(merge({{"ann", "home"}, {"bob", "next"}}), testing::StartsWith("home next"))
+      << "who has an equal one already keeps it";
+}
+
 TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}})}), "");
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET tag = ?", fmt::format("n{}-web", Far->Node().Id)));

@@ -171,6 +171,17 @@ TEST_F(RemoteTest, WhateverATakenOverNodeSaysIsAShortErrorOfOneCall) {
   }
 }
 
+TEST_F(RemoteTest, ANodeWithMoreInboundsThanAnyHasIsRefused) {
+  test::SmallNode node;
+  std::string inbounds = R"([{"tag":"web"})";
+  for (int i = 1; i < 2000; ++i) inbounds += R"(,{"tag":"web"})";
+  node.Succeed(listCall, inbounds + "]");
+  EXPECT_TRUE(RemoteOf(node.Record()).FetchTrafficSnapshot(Context()));
+  node.Succeed(listCall, inbounds + R"(,{"tag":"web"}])");
+  EXPECT_EQ(textOf(RemoteOf(node.Record()).FetchTrafficSnapshot(Context())),
+            "the node reports more than 2000 inbounds");
+}
+
 // A node that is taken over sends little, but its master would unpack it.
 TEST_F(RemoteTest, LongAnswersOfManyNodesWaitForEachOther) {
   test::SmallNode node;
@@ -356,13 +367,14 @@ TEST_F(RemoteTest, ASnapshotNeedsNothingButTheInbounds) {
   EXPECT_THAT(RemoteOf(node.Record()).FetchTrafficSnapshot(Context())->Inbounds, IsEmpty());
 
   node.Succeed(listCall, R"([{"id":3,"tag":"web","settings":{"clients":[]},"up":5,
-                              "clientStats":[{"email":"ann","down":8}]}])");
-  node.Succeed("POST /panel/api/clients/onlinesByGuid", R"({"far-guid":["ann"],"odd":5})");
+                              "clientStats":[{"email":"ann","down":8},{"email":"bob"}]}])");
+  node.Succeed("POST /panel/api/clients/onlinesByGuid",
+               R"({"far-guid":["ann","made up",5],"odd":5,"nobody":["eve"]})");
   node.Refuse("POST /panel/api/clients/activeInbounds", "no");
   node.Calls();
   const auto snapshot = RemoteOf(node.Record()).FetchTrafficSnapshot(Context()).value();
   EXPECT_EQ(snapshot.Inbounds.at(0).ClientStats.at(0).Down, 8);
-  EXPECT_THAT(snapshot.OnlineTree.at("far-guid"), ElementsAre("ann"));
+  EXPECT_EQ(snapshot.OnlineTree, (runtime::ListsByGuid{{"far-guid", {"ann"}}})) << "she alone is on the node";
   EXPECT_THAT(snapshot.ActiveInboundTree, IsEmpty());
   EXPECT_EQ(node.Calls().size(), 3);
 

@@ -38,6 +38,17 @@ TEST_P(ClientIpsTest, ListsMerge) {
   EXPECT_EQ(Column("SELECT client_email FROM inbound_client_ips ORDER BY client_email"), "a b c new");
 }
 
+TEST_P(ClientIpsTest, APanelThatReportsNonsenseFillsNoList) {
+  std::vector<std::string> many{Entry("the-latest", -1'000'000), Entry(std::string(65, 'x').c_str(), 0)};
+  for (int i = 1; i < 300; ++i) many.push_back(Entry(fmt::format("{}", i).c_str(), i));
+  for (int round = 0; round < 2; ++round)
+    ASSERT_TRUE(store::MergeInboundClientIps(Database(), {{.ClientEmail = "a", .Ips = {List(many)}}}, Now));
+  const auto kept = ListFromJson<ClientIpEntry>(Stored("a")).value();
+  EXPECT_EQ(kept.size(), 200U);
+  EXPECT_EQ(kept.back().IP, "the-latest");
+  EXPECT_EQ(kept.back().Timestamp, Now / 1000 + store::ClientIpLifetime) << "or it would stay for good";
+}
+
 TEST_P(ClientIpsTest, AMergeThatFailsChangesNothing) {
   Store("a", List({Entry("1", 10)}));
   const std::vector<InboundClientIps> given{{.ClientEmail = "a", .Ips = {List({Entry("2", 5)})}},
