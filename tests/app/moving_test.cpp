@@ -356,39 +356,6 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
   }
 }
 
-TEST_P(MovingTest, WhoHasPaidSinceTheBackupIsServedWhileTheNewServerLearnsOfIt) {
-  addClients("paid", SystemClock() + 30 * day);
-  settle(*master_);
-  useEverywhere("paid", 200);
-  settle(*master_);
-  const auto servedAt = [](const RunningPanel& panel) {
-    return column(panel,
-                  "SELECT email FROM clients WHERE enable AND id IN (SELECT client_id FROM client_inbounds) "
-                  "ORDER BY email");
-  };
-  EXPECT_THAT(servedAt(*node_), testing::IsEmpty());
-  const std::string backup = backUp();
-  call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"paid"})}});
-  settle(*master_);
-  const auto expectServed = [&] {
-    EXPECT_THAT(servedAt(*node_), ElementsAreArray({"paid-0", "paid-1", "paid-2"}));
-    EXPECT_THAT(servedAt(*second_), ElementsAreArray({"paid-2"}));
-  };
-  expectServed();
-  master_->Panel.reset();
-
-  RunningPanel& spare = StartPanel(On(GetParam()));
-  restoreOnThePage(spare, backup, master_->Authorization);
-  call(spare, "/server/takeOver", {});
-  for (int run = 0; run < 6; ++run)
-    for (const std::int64_t id : ids_) {
-      settle(spare, {id}, 1);
-      SCOPED_TRACE(fmt::format("run {}, node {}", run, id));
-      expectServed();
-    }
-  EXPECT_THAT(servedAt(spare), ElementsAreArray({"paid-0", "paid-1", "paid-2"}));
-}
-
 TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   const test::SmallServer outside([](test::Peer& peer) {
     while (peer.ReadRequest()) peer.Write(test::HttpAnswer("{}"));

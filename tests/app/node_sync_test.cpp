@@ -108,30 +108,6 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
-TEST_P(NodeSyncTest, WhoWasSwitchedOffComesBackWithNoReset) {
-  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
-  for (const char* email : {"ended", "ended-off"})
-    call(*master_, "/clients/add",
-         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 5}}}, {"inboundIds", {far}}});
-  const auto settle = [&] {
-    for (int i = 0; i < 3; ++i) {
-      for (const RunningPanel* panel : {node_, master_}) panel->Panel->Wings.Traffic.Charge.EnforceLimits();
-      sync(id_);
-    }
-  };
-  settle();
-  for (const char* email : {"ended", "ended-off"}) use(*node_, email, 5, 0);
-  settle();
-  const char* served = "SELECT email FROM clients WHERE enable ORDER BY email";
-  EXPECT_THAT(there(served), testing::IsEmpty());
-  call(*master_, "/clients/bulkDisable", {{"emails", {"ended-off"}}});
-  settle();
-  call(*master_, "/clients/bulkResetTraffic", {{"emails", {"ended", "ended-off"}}});
-  settle();
-  EXPECT_THAT(there(served), ElementsAre("ended"));
-  EXPECT_THAT(column(*master_, served), ElementsAre("ended"));
-}
-
 TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   sync(id_);

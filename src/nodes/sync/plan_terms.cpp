@@ -143,10 +143,9 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
+  // An operator who switches him off dates his form anew.
   const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
-  // Without a new date, no operator has switched him there. A reset lets in whom his limits had ended, even
-  // if he was switched off here since.
-  if (isEndedThere(entry, reported.Row, ours) || isUndated) there.Enable = then.Enable;
+  if (isEndedThere(entry, reported.Row, ours) || (!there.Enable && isUndated)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
     if (there.*term == then.*term || there.*term == next.*term) return;
