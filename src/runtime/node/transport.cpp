@@ -60,8 +60,8 @@ Result<NodeAnswer> NodeTransport::Send(const Context& context, const Node& node,
   request.Proxy = proxy_ ? *proxy_ : node.OutboundTag.empty() ? "" : sources_.ProxyUrl(node.Id);
   const std::size_t longest = std::exchange(request.BodyLimit, std::min(request.BodyLimit, longestPacked));
   net::Response received = TRY(sources_.Http.Send(context, std::move(request)));
-  NodeAnswer answer = isCut ? NodeAnswer{std::move(received), nullptr}
-                            : TRY(Unpacked(context, std::move(received), longest));
+  NodeAnswer answer =
+      isCut ? NodeAnswer{std::move(received), nullptr} : TRY(Unpacked(context, std::move(received), longest));
   answer.Body = withoutToken(std::move(answer.Body), token);
   return answer;
 }
