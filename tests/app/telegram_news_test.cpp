@@ -133,7 +133,7 @@ TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {
   EXPECT_TRUE(ended.News(database).empty());
   const test::Bot bot(Wings(), Panel->Panel->Languages, test::QuickTransport(Telegram, Wings()));
   notify::telegram::TellEnded(bot.Tools.News, {}, news);
-  Ben.WaitFor("⛔ The traffic is used up");
+  Ben.WaitFor("⛔ Your traffic is used up");
 }
 
 TEST_P(TelegramNewsTest, AnInviteBindsAClientToItsFirstReader) {
