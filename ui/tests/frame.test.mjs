@@ -1,7 +1,10 @@
 // What surrounds every page: the menu, the banner about the core, and the way from one page to the next.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
@@ -82,13 +85,18 @@ BBYEFIiWal3AuwZaU+AzDeOXOw071odTMAoGCCqGSM49BAMCA0gAMEUCIQDPhcSz
 NLpHY3qv2LaXGX94sZnRrNbSOHfTdWx1+X6SIwIgX6n6/3qiqo0exBOu1hEYACFG
 b+om4lD8pKwjxsZ0HcA=
 -----END CERTIFICATE-----`,
-].map((certificate) => ({ certificate: certificate.split('\n'), key: endedKey.split('\n') }))
+]
 
 test('what cuts clients off stands first, with the inbound at fault, and all else in one line', async () => {
-  const panel = await startPanel({ withCore: false })
+  const folder = mkdtempSync(join(tmpdir(), 'authorities-'))
+  after(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'all.pem')
+  writeFileSync(file, endedCertificates.join('\n')) // apps refuse only what an authority has signed
+  const panel = await startPanel({ withCore: false, variables: { SSL_CERT_FILE: file } })
   await panel.post('setting/update', { tgBotEnable: true, tgBotToken: `1234567:${'a'.repeat(35)}` })
   await addInbound(panel, 'Home')
-  const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates: endedCertificates } }
+  const certificates = endedCertificates.map((one) => ({ certificate: one.split('\n'), key: endedKey.split('\n') }))
+  const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates } }
   await addInbound(panel, 'Trial', 'vless', { streamSettings: tls })
   const page = await visit('panel/nodes', { panel })
   const others = banner(page).getByRole('group')
