@@ -20,7 +20,7 @@ class MasterCalls {
     std::string Claim;  // "" if it has none
   };
 
-  // Remembers the caller's claim, and returns those of the latest others, or
+  // Remembers the caller's claim, and returns those of the latest others with commas between them, or
   // runtime::NoClaims.
   std::string Meet(Caller caller);
 

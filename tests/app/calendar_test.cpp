@@ -205,19 +205,13 @@ TEST_P(CalendarYearTest, WhoeverANodeHasResetSinceTheBackupIsNotSwitchedOffForGo
   };
   useAll();
   EXPECT_THAT(off(*master_), testing::ElementsAre("annquota", "benquota", "evequota"));
-  const std::string backup =
-      test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+  const std::string backup = backUp(*master_);
 
   now_ = TimeZone::Load("Asia/Tehran")->Moment({.Year = 2026, .Month = 2, .Day = 1}) + 3 * second;
   panels_.pop_back();
   enforceAll();
   RunningPanel& spare = startIn("Asia/Tehran");
-  const test::Answer answer =
-      test::Ask(spare.Port, "POST /panel/api/server/importDB",
-                spare.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
-                "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
-  ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
-  spare.Authorization = master_->Authorization;
+  restoreOnThePage(spare, backup, master_->Authorization);
   master_ = &spare;
   panels_.push_back(master_);
   call(*master_, "/server/takeOver", {});  // rather than to wait for half a minute

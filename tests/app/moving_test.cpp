@@ -144,8 +144,7 @@ class MovingTest : public test::NodePanelsTest {
     for (const RunningPanel* node : {node_, second_}) use(*node, "again", 30);
     use(*node_, "spreads", 10);
     settle(*master_, 2);
-    const std::string backup =
-        test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+    const std::string backup = backUp(*master_);
     const auto isDue = [](const RunningPanel* panel) {
       return !column(*panel, "SELECT email FROM client_traffics WHERE reset > 0 AND reset_count = 0").empty();
     };
@@ -191,22 +190,8 @@ class MovingTest : public test::NodePanelsTest {
         << "who was deleted since the backup is deleted again soon";
   }
 
-  static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization,
-                               const std::string& query = "") {
-    const test::Answer answer =
-        test::Ask(panel.Port, "POST /panel/api/server/importDB" + query,
-                  panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
-                  "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
-    ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
-    panel.Authorization = std::move(authorization);
-  }
-
   static std::string leadOf(const RunningPanel& panel) {
     return panel.Panel->Wings.Host.Monitor.RefreshStatus().Lead;
-  }
-
-  std::string backUp() const {
-    return test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
   }
 
   // The panel keeps its ports, as all are on one machine.
@@ -322,8 +307,7 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
     for (const char* name : {"keys", "on", "off", "renamed", "twice", "paid"}) addClient(named(name), far_);
     change(named("off"), {{"enable", false}});
     settle(*master_);
-    const std::string backup =
-        test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+    const std::string backup = backUp(*master_);
 
     const auto leave = [&](std::size_t place) {
       EXPECT_TRUE(master_->Panel->Wings.Nodes.Registry.SetEnable(ids_[place], false));
@@ -374,7 +358,7 @@ TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   addClient("ann", {local_, far_[0]});
   settle(*master_);
   switchAll("true");
-  const std::string backup = backUp();
+  const std::string backup = backUp(*master_);
   switchAll("false");
 
   auto variables = On(GetParam());

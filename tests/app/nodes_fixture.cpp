@@ -2,6 +2,8 @@
 
 #include <regex>
 
+#include <gmock/gmock.h>
+
 #include "support/http_client.h"
 
 namespace test {
@@ -86,6 +88,20 @@ std::int64_t NodePanelsTest::connect(const RunningPanel& master, const nodes::No
   const std::int64_t id = master.Panel->Wings.Nodes.Registry.CreateFromRequest(request)->Id;
   probe(master, id);
   return id;
+}
+
+std::string NodePanelsTest::backUp(const RunningPanel& panel) {
+  return Ask(panel.Port, "GET /panel/api/server/getDb", panel.Authorization).Body;
+}
+
+void NodePanelsTest::restoreOnThePage(RunningPanel& panel, const std::string& backup,
+                                      std::string authorization, const std::string& query) {
+  const Answer answer =
+      Ask(panel.Port, "POST /panel/api/server/importDB" + query,
+          panel.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
+          "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
+  ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
+  panel.Authorization = std::move(authorization);
 }
 
 void NodePanelsTest::restart(RunningPanel& panel) {

@@ -57,6 +57,12 @@ class NodePanelsTest : public PanelTest {
   // Ends the panel and starts it anew on its database.
   static void restart(RunningPanel& panel);
 
+  static std::string backUp(const RunningPanel& panel);
+
+  // Restores the backup of a panel whose calls have this `authorization`. `query` stands behind the path.
+  static void restoreOnThePage(RunningPanel& panel, const std::string& backup, std::string authorization,
+                               const std::string& query = "");
+
   // Asks the node how it is.
   void probe(std::int64_t id) { probe(*master_, id); }
   static void probe(const RunningPanel& master, std::int64_t id);

@@ -199,16 +199,10 @@ TEST_P(RenewalsTest, WhoseLastPeriodPassesWhileHisNodeIsDownPaysOnceForWhatHeHad
 
 // A new master, made of a backup, has another identity.
 TEST_P(RenewalsTest, WhoHasUsedUpHisQuotaGoesOnWithHisNextPeriodAlsoAfterAMove) {
-  const std::string backup =
-      test::Ask(master_->Port, "GET /panel/api/server/getDb", master_->Authorization).Body;
+  const std::string backup = backUp(*master_);
   master_->Panel.reset();
   RunningPanel& spare = start([this] { return now_.load(); });
-  const test::Answer answer =
-      test::Ask(spare.Port, "POST /panel/api/server/importDB",
-                spare.Authorization + "Content-Type: multipart/form-data; boundary=mark\r\n",
-                "--mark\r\nContent-Disposition: form-data; name=db\r\n\r\n" + backup + "\r\n--mark--");
-  ASSERT_THAT(answer.Body, testing::HasSubstr("\"success\":true"));
-  spare.Authorization = master_->Authorization;
+  restoreOnThePage(spare, backup, master_->Authorization);
   master_ = &spare;
   call(*master_, "/server/takeOver", {});
   settle();
