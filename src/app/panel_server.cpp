@@ -9,6 +9,8 @@
 namespace app {
 namespace {
 
+using namespace std::chrono_literals;
+
 // The authorities of masters that may call this panel as their node; "" for none.
 std::string clientAuthorities(const store::Settings& settings) {
   const auto bundle = settings.GetString("nodeMtlsClientCAPem");
@@ -91,8 +93,15 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 }
 
 void PanelServer::StartJobs() {
-  front_->Notify->ReloadDiscord();
-  tasks_.Start("Telegram bot", [&notify = *front_->Notify](const Context&) { notify.ReloadTelegram(); });
+  // After a move, the old server must not answer people beside the new one.
+  tasks_.Start("bots", [&notify = *front_->Notify,
+                        &leadership = panel_.Wings.Runtime.Leadership](const Context& context) {
+    const Context patience = context.WithTimeout(10s);
+    while (!leadership.HasAsked() && patience.Sleep(100ms)) {
+    }
+    notify.ReloadDiscord();
+    notify.ReloadTelegram();
+  });
   tasks_.Start("rest of a Discord report", [&notify = *front_->Notify](const Context& context) {
     notify::FinishScheduledReport(context, notify.DiscordSources);
   });

@@ -102,8 +102,10 @@ TEST_P(MasterCallsTest, ACopyTakesOverOnceTheOldPanelIsSilentAndKeepsThatWhenItC
   EXPECT_EQ(copy_->State(), "");
 
   old_->Start();
+  EXPECT_FALSE(old_->Leadership->HasAsked()) << "its bots must not answer people yet";
   live(1, {old_.get(), copy_.get()});
-  EXPECT_EQ(old_->State(), "waits") << "it changes nothing on the nodes meanwhile";
+  EXPECT_EQ(old_->State(), "doubts") << "it changes nothing on the nodes meanwhile";
+  EXPECT_TRUE(old_->Leadership->HasAsked());
   live(15, {old_.get(), copy_.get()});
   EXPECT_EQ(copy_->State(), "");
   EXPECT_EQ(old_->State(), "replaced");
@@ -174,6 +176,21 @@ TEST_P(MasterCallsTest, APanelThatGoesOnWithAnOlderCopyOfItsOwnSaysSoUntilSomebo
   EXPECT_EQ(old_->State(), "");
 }
 
+// Its nodes still know the claims of the process that has just ended.
+TEST_P(MasterCallsTest, ACopyFromBeforeTheLatestTakeoverIsCalledOlderAlsoRightAfterTheEndOfThePanel) {
+  ASSERT_TRUE(old_->Leadership->TakeOver());
+  live(10, {old_.get()});
+  ASSERT_TRUE(store::SetTerm(old_->Database, 0));
+  old_->Process = "restarted";
+  old_->Start();
+  live(1, {old_.get()});
+  old_->Leadership->FoundOlder();
+  live(10, {old_.get()});
+  old_->Start();  // somebody is impatient
+  live(60, {old_.get()});
+  EXPECT_EQ(old_->State(), "older");
+}
+
 TEST_P(MasterCallsTest, AHackedNodeCannotEndItsMasterWithOldClaims) {
   isHacked_ = true;
   live(10, {old_.get()});
@@ -219,6 +236,7 @@ TEST_P(MasterCallsTest, NobodyWithoutTheTokenAndTheDatabaseTakesAPanelsPlace) {
 TEST_P(MasterCallsTest, ACopyWithoutNodesTakesOverAtOnce) {
   copy_->becomeCopy(Lead::Waits);
   ASSERT_TRUE(copy_->Database.Execute("UPDATE nodes SET enable = ?", false));
+  EXPECT_TRUE(copy_->Leadership->HasAsked());
   live(1, {copy_.get()});
   EXPECT_EQ(copy_->State(), "");
 }

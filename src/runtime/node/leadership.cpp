@@ -14,9 +14,9 @@
 //
 // A panel that leads yields to a later term, and for the same term, as a copy has that somebody has put in
 // place by hand, to whoever has started earlier. If it can't tell yet whether the later one is alive, it
-// waits, like a copy that is to take over: nobody leads while it listens for half a minute. After that it
-// leads with the latest term of all. If no node has answered meanwhile, it keeps its term, and yields to the
-// original once one does.
+// listens for half a minute, like a copy that is to take over, and doesn't lead meanwhile. After that it
+// leads with the latest term of all. If no node has answered meanwhile, a copy keeps its term, and yields to
+// the original once one does.
 namespace runtime {
 namespace {
 
@@ -58,23 +58,26 @@ std::optional<Claimed> read(const std::string& claim, const std::string& secret)
 }
 
 // Returns what becomes of a panel, called `name`, that hears the claim, or nullopt if nothing does.
-// `hasGuessed` tells that it leads only because no node had answered, and `hasLed` that it had led before it
-// began to wait.
+// `hasGuessed` tells that it leads only because no node had answered.
 std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name,
-                            bool hasGuessed, bool hasLed) {
+                            bool hasGuessed) {
   if (claim.Term == noTerm) return {};
   const bool isAlive = claim.Heard.contains(name);
+  if (own.Lead == Lead::Waits && isAlive) return Lead::Contested;
   const bool isLater = claim.Term > own.Term;
-  if (own.Lead == Lead::Waits && isAlive) return hasLed && isLater ? Lead::Replaced : Lead::Contested;
-  if (!store::Leads(own.Lead)) return {};
   const bool isEarlier = claim.Term == own.Term && claim.Name < name;
-  if (isAlive && (isLater || isEarlier)) return Lead::Replaced;
-  if (isLater || (isEarlier && hasGuessed)) return Lead::Waits;
-  return {};
+  if (!isLater && !isEarlier) return {};
+  if (isAlive && (store::Leads(own.Lead) || own.Lead == Lead::Doubts)) return Lead::Replaced;
+  if (!store::Leads(own.Lead)) return {};
+  if (hasGuessed) return Lead::Waits;
+  return isLater ? std::optional(Lead::Doubts) : std::nullopt;
 }
+
+bool listens(Lead lead) { return lead == Lead::Waits || lead == Lead::Doubts; }
 
 constexpr const char* reasonFor(Lead lead) {
   switch (lead) {
+    case Lead::Doubts:
     case Lead::Waits: return "another panel may have taken over, so this one listens whether it is alive";
     case Lead::Contested: return "the panel whose backup this one has is alive, and leads on";
     case Lead::Replaced: return "another panel with a copy of this database has taken over";
@@ -116,12 +119,20 @@ std::string Leadership::Claim(std::int64_t nodeId) const {
   const auto own = standing();
   if (!own) return "";
   const bool leads = store::Leads(own->Lead);
-  if (!leads && own->Lead != Lead::Waits) return "";
+  if (!leads && !listens(own->Lead)) return "";
   const LockGuard lock(mutex_);
   const auto heard = heard_.find(nodeId);
   const bool isAlone = heard == heard_.end() || heard->second.empty();
   return sign(fmt::format("{} {} {}", leads ? own->Term : noTerm, name_, isAlone ? "-" : heard->second),
               own->Secrets);
+}
+
+bool Leadership::HasAsked() const {
+  {
+    const LockGuard lock(mutex_);
+    if (isAnswered_) return true;
+  }
+  return !hasNodes(database_);
 }
 
 void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
@@ -130,7 +141,7 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
   std::optional<Lead> next;
   {
     const LockGuard lock(mutex_);
-    const bool hasGuessed = !std::exchange(isAnswered_, true) && isDecided_;
+    const bool hasGuessed = !isAnswered_ && isDecided_;
     std::vector<std::string> names;
     for (const std::string& text : Split(others, ',')) {
       const auto claim = read(text, own->Secrets.front());
@@ -138,12 +149,13 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
       names.push_back(claim->Name);
       latestTerm_ = std::max(latestTerm_, claim->Term);
       if (claim->Term != noTerm) heardAt_ = steady_();
-      if (!next || next == Lead::Waits) next = yieldTo(*claim, *own, name_, hasGuessed, hasLed_);
+      next = std::max(next, yieldTo(*claim, *own, name_, hasGuessed));  // the surest
     }
     heard_[nodeId] = Join(names, "+");
-    hasLed_ |= next == Lead::Waits;
   }
   if (next) become(own->Lead, *next);
+  const LockGuard lock(mutex_);
+  isAnswered_ = true;  // only now, as bots may begin that a panel without the lead doesn't run
 }
 
 void Leadership::Look() {
@@ -153,7 +165,7 @@ void Leadership::Look() {
   }
   const auto own = standing();
   if (!own) return;
-  const bool isAsking = own->Lead == Lead::Waits && hasNodes(database_);
+  const bool isAsking = listens(own->Lead) && hasNodes(database_);
   std::int64_t term = own->Term;
   {
     const LockGuard lock(mutex_);
@@ -164,11 +176,12 @@ void Leadership::Look() {
       if (since < (mayBeAlive ? longestListening : listening)) return;
     }
     listensSince_.reset();
-    if (own->Lead != Lead::Waits) return;
+    if (!listens(own->Lead)) return;
     if (isAnswered_) term = std::max({now_(), term + 1, latestTerm_ + 1});
     isDecided_ = true;
   }
-  become(Lead::Waits, Lead::Leads, term);
+  // Whoever has taken over and ended since knew more than this panel.
+  become(own->Lead, own->Lead == Lead::Doubts ? Lead::Older : Lead::Leads, term);
 }
 
 Result<void> Leadership::TakeOver() {
@@ -205,7 +218,6 @@ void Leadership::Forget() {
   heardAt_.reset();
   isAnswered_ = false;
   isDecided_ = false;
-  hasLed_ = false;
 }
 
 // Does nothing if the operator has decided otherwise meanwhile.

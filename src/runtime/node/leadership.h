@@ -26,6 +26,10 @@ class Leadership {
   // Takes the OthersHeader of the node's answer, or "" if it has none.
   void Hear(std::int64_t nodeId, std::string_view others);
 
+  // Whether a node has told of others yet, so that an old server that comes back after a move knows of it.
+  // True without nodes.
+  bool HasAsked() const;
+
   // Has a panel lead that was to take over, once nothing was heard of the other for half a minute. Call it
   // every second.
   void Look();
@@ -55,7 +59,6 @@ class Leadership {
   std::int64_t latestTerm_ GUARDED_BY(mutex_) = 0;  // of others
   std::optional<UnixMs> listensSince_ GUARDED_BY(mutex_);
   std::optional<UnixMs> heardAt_ GUARDED_BY(mutex_);  // when a node told of another that leads
-  bool hasLed_ GUARDED_BY(mutex_) = false;  // before it began to wait
   bool isAnswered_ GUARDED_BY(mutex_) = false;  // by a node that tells of others
   bool isDecided_ GUARDED_BY(mutex_) = false;  // that this panel leads, although its data may be older
 };

@@ -15,7 +15,7 @@ constexpr const char* termKey = "leadTerm";
 
 constexpr std::size_t mostSecrets = 3;
 
-constexpr Lead leads[] = {Lead::Leads, Lead::Older,     Lead::Rests,
+constexpr Lead leads[] = {Lead::Leads, Lead::Older,     Lead::Rests,   Lead::Doubts,
                           Lead::Waits, Lead::Contested, Lead::Replaced};
 
 Result<void> put(db::Handle& handle, const char* key, const std::string& value) {
@@ -30,6 +30,7 @@ const char* NameOf(Lead lead) {
     case Lead::Leads: return "";
     case Lead::Older: return "older";
     case Lead::Rests: return "rests";
+    case Lead::Doubts: return "doubts";
     case Lead::Waits: return "waits";
     case Lead::Contested: return "contested";
     case Lead::Replaced: return "replaced";

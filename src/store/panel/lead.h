@@ -13,6 +13,7 @@ enum class Lead {
   Leads,
   Older,  // leads, on an older copy than its nodes have seen, and nobody has said yet that this is right
   Rests,  // a copy for trying
+  Doubts,  // led until another panel seemed to have taken over, and listens whether that is alive
   Waits,  // a copy that is to take over, unless the other panel turns out to be alive
   Contested,  // a copy that was to take over, but the other panel is alive
   Replaced,  // another panel has taken over
