@@ -80,6 +80,14 @@ test('each system has apps of different names, which get the address and can be 
   }
 })
 
+test('a client whose servers are left out of subscriptions reads so', async () => {
+  const inboundIds = [await addInbound(panel, 'hidden', 'trojan', { excludeFromSub: true })]
+  await panel.post('clients/add', { client: { email: 'bert', subId: 'none' }, inboundIds })
+  const page = await visit('s/none', { panel: { site }, loggedIn: false, phone: true })
+  await page.getByText('This page has no servers for your apps.').waitFor()
+  assert.equal(await page.getByRole('link', { name: 'Add to' }).count(), 0)
+})
+
 /** Runs in the page: takes away what phones of 2019 lack. */
 function beOld() {
   delete String.prototype.replaceAll
