@@ -209,10 +209,9 @@ Result<std::string_view> Site::refusalOf(Visit& visit) {
 
 Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links, Audience::Reader));
-  const auto links = ListLinks(content);
-  if (!links && content.Service.Hindrances.empty()) return std::nullopt;
-  json::object context =
-      TRY(page_.Context(content, links.value_or(std::vector<ShareLink>()), metadataFor(visit, content)));
+  if (!content.Exists && content.Service.Hindrances.empty()) return std::nullopt;
+  const auto links = ListLinks(content).value_or(std::vector<ShareLink>());
+  json::object context = TRY(page_.Context(content, links, metadataFor(visit, content)));
   const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId)).value_or(store::DeviceSlots());
   context["devices"] = slots.Taken;
   context["deviceLimit"] = slots.Limit;

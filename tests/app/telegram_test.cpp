@@ -528,6 +528,19 @@ TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
   }
 }
 
+TEST_P(TelegramBotTest, WhoeverGetsATunnelReadsThatItIsForOneDevice) {
+  Succeed("/inbounds/add", {{"enable", true}, {"port", test::FreePort()}, {"protocol", "amneziawg"}});
+  Succeed("/clients/add", {{"client", {{"email", "ben"}, {"tgId", 43}}}, {"inboundIds", {1}}});
+  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  ben.Say("/start");
+  bot.Work();
+  for (const char* button : {"client_sub_links", "client_individual_links", "client_qr_links"}) {
+    ben.SendPress(button);
+    bot.Work();
+    EXPECT_THAT(ben.Read(), HasSubstr("Ask for one for each device.")) << button;
+  }
+}
+
 TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
   AddClients({"anna", "ben", "carl"}, 0);
   wiring::Wings& wings = panel->Panel->Wings;

@@ -54,7 +54,9 @@ class SiteTest : public test::SubscriptionTest {
     wiring::Subscriptions& wing = Wings().Subscriptions;
     site_ = Site::Open({wing.Database, Settings(), wing.Collector, wing.Routing, wing.JsonRouting,
                         Wings().Changes.Devices, wing.Fetches, files_,
-                        [](const std::vector<std::string>& emails) { return emails.at(0) == "ann"; },
+                        [](const std::vector<std::string>& emails) {
+                          return std::map<std::string, bool>{{"ann", true}}.at(emails[0]);
+                        },
                         Wings().Changes.Certificates, [] { return 0; }},
                        Settings().GetAllSetting().value())
                 .value();
@@ -149,8 +151,7 @@ TEST_P(SiteTest, AFloodLeavesRoomInTheLog) {
 }
 
 TEST_P(SiteTest, AnExceptionDoesNotReachTheWebServerWhichWouldLogThePath) {
-  // Without a link, the fixture's IsAnyOnline throws.
-  Execute(R"(UPDATE inbounds SET stream_settings = '{"network": "xdrive"}')");
+  Execute("UPDATE clients SET email = 'ben'");  // whom the fixture's IsAnyOnline doesn't know, so it throws
   EXPECT_EQ(get("/sub/sub?html=1").Status, 500);
 }
 

@@ -68,7 +68,8 @@ test('operators who write a page of their own are told all that it gets, and our
 
 test('each system has apps of different names, which get the address and can be installed by anybody', async () => {
   const { appsFor } = await load('src/pages/subscription/apps.ts')
-  const data = { subUrl: 'https://a.example/s/key', subClashUrl: 'https://a.example/clash/key', subTitle: 'a b' }
+  const urls = { subUrl: 'https://a.example/s/key', subClashUrl: 'https://a.example/clash/key' }
+  const data = { ...urls, subTitle: 'a b', links: ['vless://a', 'vpn://b'] }
   const getsAddress = /^[\w-]+:\/\/.*https:\/\/a\.example\/(s|clash)\/key/
   for (const system of ['Linux; Android 15', 'iPhone', 'Windows NT 10.0']) {
     const apps = appsFor(data, `Mozilla/5.0 (${system})`)
@@ -78,6 +79,23 @@ test('each system has apps of different names, which get the address and can be 
       assert.match(home, /^https:(?!.*\/releases)/, `${name} on ${system}`)
     }
   }
+})
+
+test('whoever has only links that those apps do not know gets the apps for them', async () => {
+  const { appsFor } = await load('src/pages/subscription/apps.ts')
+  const data = { subUrl: 's', subClashUrl: 'c', sId: 'i' }
+  const told = (...links) => appsFor({ ...data, links }, 'iPhone').map(({ name, link }) => `${name} ${link}`)
+  assert.deepEqual(told('tg://a'), ['Telegram tg://a'])
+  assert.deepEqual(told('vpn://b', 'vpn://c'), ['AmneziaVPN vpn://b', 'Clash clash://install-config?url=c&name=i'])
+  assert.deepEqual(told('tuic://d'), ['Hiddify hiddify://import/s#i', told('vpn://b')[1]])
+})
+
+test('a client whose servers are left out of subscriptions reads so', async () => {
+  const inboundIds = [await addInbound(panel, 'hidden', 'trojan', { excludeFromSub: true })]
+  await panel.post('clients/add', { client: { email: 'bert', subId: 'none' }, inboundIds })
+  const page = await visit('s/none', { panel: { site }, loggedIn: false, phone: true })
+  await page.getByText('This page has no servers for your apps.').waitFor()
+  assert.equal(await page.getByRole('link', { name: 'Add to' }).count(), 0)
 })
 
 /** Runs in the page: takes away what phones of 2019 lack. */

@@ -67,6 +67,7 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
     lines.push_back(link.Link);
     emails.push_back(link.Email);
   }
+  if (emails.empty()) emails.push_back(content.Owner.Email);
 
   json::object context = usageOf(content);
   context.insert({
@@ -81,7 +82,6 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
       {"links", json::value_from(lines)},
       {"emails", json::value_from(emails)},
   });
-  if (emails.empty()) context["emails"] = json::array{content.Owner.Email};
   for (const FormatSettings& format : SubscriptionFormats())
     context[format.Key("Url")] = started_.*format.Enable ? url(now.*format.Uri, started_.*format.Path) : "";
   return context;

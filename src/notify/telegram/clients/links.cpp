@@ -35,6 +35,16 @@ std::vector<std::string> findLinks(const LinkTools& tools, const Addresses& addr
   return tools.Links.GetSubLinks(addresses.Host, addresses.SubId).value_or(std::vector<std::string>());
 }
 
+// WireGuard and AmneziaWG know one device for each client.
+Html deviceNote(const Texts& texts, const std::vector<std::string>& links) {
+  const auto isTunnel = [](const std::string& link) {
+    return link.starts_with("wireguard://") || link.starts_with("vpn://");
+  };
+  return std::ranges::any_of(links, isTunnel)
+             ? Html(fmt::format("⚠️ {}\r\n", texts.Plain("advice.oneDevice")))
+             : Html();
+}
+
 void showSubscription(const LinkTools& tools, const Actor& actor, const NamedClient& client) {
   const auto addresses = findAddresses(tools, client.Email);
   if (!addresses) return Tell(tools, actor, "tgbot.answers.errorOperation");
@@ -42,7 +52,7 @@ void showSubscription(const LinkTools& tools, const Actor& actor, const NamedCli
   Html text =
       ClientHeading(client.Email) + texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}});
   if (!addresses->Json.empty()) text += texts("tgbot.messages.jsonURL", {{"URL", addresses->Json}});
-  text += RefreshedOn(tools);
+  text += deviceNote(texts, findLinks(tools, *addresses)) + RefreshedOn(tools);
   ButtonRows rows = {
       {texts.MakeButton("tgbot.buttons.individualLinks", "client_individual_links " + ClientWord(client.Id))},
       {texts.MakeButton("tgbot.buttons.qrCode", "client_qr_links " + ClientWord(client.Id))}};
@@ -57,6 +67,7 @@ void showLinks(const LinkTools& tools, const Actor& actor, const NamedClient& cl
   if (links.empty()) return Tell(tools, actor, "tgbot.noResult");
   Html text = ClientHeading(client.Email, tools.Texts.Plain("tgbot.buttons.individualLinks"));
   for (const std::string& link : links) text += Code(link) + Html("\r\n");
+  text += deviceNote(tools.Texts, links);
   tools.Screens.Show(actor, {.Kind = ScreenKind::Links, .Text = std::move(text)});
 }
 
@@ -64,17 +75,17 @@ void showCodes(const LinkTools& tools, const Actor& actor, const NamedClient& cl
   const auto addresses = findAddresses(tools, client.Email);
   if (!addresses) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const Texts& texts = tools.Texts;
-  const auto sheet = DrawQrSheet(
-      texts, ChooseQrCodes(addresses->Subscription, addresses->Json, findLinks(tools, *addresses)));
+  const std::vector<std::string> links = findLinks(tools, *addresses);
+  const auto sheet = DrawQrSheet(texts, ChooseQrCodes(addresses->Subscription, addresses->Json, links));
   if (!sheet) return Tell(tools, actor, "tgbot.answers.errorOperation");
   const std::string title = texts.Plain("tgbot.answers.qrCodeForClient", {{"Email", client.Email}});
-  tools.Screens.Show(
-      actor, {.Kind = ScreenKind::Qr,
-              .Text = ClientHeading(client.Email, title) +
-                      texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) + sheet->Legend,
-              .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks",
-                                         "client_individual_links " + ClientWord(client.Id))}},
-              .Picture = sheet->Picture});
+  tools.Screens.Show(actor, {.Kind = ScreenKind::Qr,
+                             .Text = ClientHeading(client.Email, title) +
+                                     texts("tgbot.messages.subURL", {{"URL", addresses->Subscription}}) +
+                                     sheet->Legend + deviceNote(texts, links),
+                             .Rows = {{texts.MakeButton("tgbot.buttons.individualLinks",
+                                                        "client_individual_links " + ClientWord(client.Id))}},
+                             .Picture = sheet->Picture});
 }
 
 constexpr LinkScreen screens[] = {{"client_sub_links", showSubscription},

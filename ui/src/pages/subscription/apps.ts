@@ -13,8 +13,32 @@ const escaped = encodeURIComponent
 const playStore = (id: string) => `https://play.google.com/store/apps/details?id=${id}`
 const appStore = (id: string) => `https://apps.apple.com/app/id${id}`
 
-/** Those that run on the visitor's device, the one that suits most people first. */
-export function appsFor({ subUrl, subClashUrl, subTitle, sId }: SubscriptionData, userAgent: string): App[] {
+/** Who knows the links that most apps don't know, by scheme. */
+const knownBy: Partial<Record<string, string[]>> = {
+  vpn: ['AmneziaVPN', 'Clash'],
+  tg: ['Telegram'],
+  tuic: ['Hiddify', 'Clash'],
+}
+
+/** Apps that take a single link in place of a subscription. */
+const appsForSingleLinks = [
+  { scheme: 'vpn:', name: 'AmneziaVPN', home: 'https://amnezia.org/downloads' },
+  { scheme: 'tg:', name: 'Telegram', home: 'https://telegram.org/apps' },
+]
+
+/** Those that run on the visitor's device and know one of his links, the one that suits most people first. */
+export function appsFor(data: SubscriptionData, userAgent: string): App[] {
+  const apps = appsForSubscriptions(data, userAgent)
+  const knowing = data.links.map((link) => knownBy[link.split(':')[0]!])
+  if (!knowing.length || knowing.includes(undefined)) return apps
+  const single = appsForSingleLinks.flatMap(({ scheme, name, home }) => {
+    const link = data.links.find((one) => one.startsWith(scheme))
+    return link ? [{ name, link, home }] : []
+  })
+  return [...single, ...apps].filter(({ name }) => knowing.some((names) => names!.includes(name)))
+}
+
+function appsForSubscriptions({ subUrl, subClashUrl, subTitle, sId }: SubscriptionData, userAgent: string): App[] {
   const name = escaped(subTitle || sId)
   const usual = { name: 'Happ', link: `happ://add/${subUrl}`, home: 'https://www.happ.su/main/' }
   const hiddify = (home: string) => ({ name: 'Hiddify', link: `hiddify://import/${subUrl}#${name}`, home })
