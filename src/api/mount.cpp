@@ -11,6 +11,7 @@
 #include "base/threads/errand.h"
 #include "runtime/node/headers.h"
 #include "store/nodes/pending.h"
+#include "store/panel/lead.h"
 #include "web/steps.h"
 #include "wiring/control.h"
 #include "wiring/runtime.h"
@@ -30,16 +31,25 @@ web::Response refuseScope() {
           .Body = R"({"msg":"this API token is not permitted to access this endpoint","success":false})"};
 }
 
+bool changesInbounds(const Route& route) {
+  const std::string_view pattern = route.Pattern;
+  return ChangesSomething(route) && (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
+}
+
+// After a move, a shop that still calls the old server must notice, as what it orders there reaches nobody.
+Result<void> checkPlace(const Services& panel, const Route& route, web::Request& request) {
+  if (!request.ByToken || !changesInbounds(route) ||
+      store::GetLead(panel.Storage.Database) != store::Lead::Replaced ||
+      TRY(SenderOf(panel, request)) == changes::Sender::Master)
+    return {};
+  return Fail("another server has taken the place of this panel, and must be called instead");
+}
+
 // PostgreSQL reads a name only up to a NUL, so it would find a client that the inbounds' entries don't have.
 Answer handle(const Services& panel, const Route& route, web::Request& request) {
   for (const auto& [name, value] : request.Parameters) TRY(CheckBodyText(value));
+  TRY(checkPlace(panel, route, request));
   return route.Handler(panel, request);
-}
-
-bool changesInbounds(const Route& route) {
-  const std::string_view pattern = route.Pattern;
-  return route.Method != std::string_view("GET") &&
-         (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
 }
 
 // A refusal changes nothing, so whoever repeats the request may have better luck.

@@ -250,10 +250,10 @@ TEST_P(OlderCopiesTest, ACopyOfAMasterStepsBackAndTheOriginalGoesOnAfterAWhile) 
   EXPECT_EQ(master().Host.Monitor.RefreshStatus().Lead, "");
   const json::object eve{{"client", {{"email", "eve"}, {"enable", true}}}, {"inboundIds", {far_}}};
   EXPECT_EQ(master_->Post("/clients/add", eve).at("nodePending"), true) << "she can't connect there yet";
-  addClient(copy, far_, "bob");
+  EXPECT_TRUE(copy.Panel->Wings.Changes.Directory.SetClientEnableByEmail("ann", false));
   syncOften(copy, id_, 1);
   syncOften(*master_, id_, 1);
-  EXPECT_THAT(there("SELECT email FROM clients"), ElementsAre("ann"));
+  EXPECT_THAT(there("SELECT email FROM clients WHERE enable"), ElementsAre("ann"));
 
   syncOften(*master_, id_, 12);
   EXPECT_EQ(silenceOf(*master_, id_), "");
