@@ -183,7 +183,8 @@ std::vector<PeriodicJob> asErrands(wiring::Wings& wings, std::vector<PeriodicJob
   for (PeriodicJob& job : jobs) {
     job.Run = [&wings, run = std::move(job.Run), onlyLeads = job.OnlyLeads](const Context& context) {
       const Errand errand(wings.Storage.Database.UntilReplaced());
-      if (!errand.IsVoid() && (!onlyLeads || wings.Runtime.Leadership.Leads())) run(context);
+      const runtime::Leadership& leadership = wings.Runtime.Leadership;
+      if (!errand.IsVoid() && (!onlyLeads || (leadership.Leads() && leadership.HasAsked()))) run(context);
     };
   }
   return jobs;

@@ -20,6 +20,8 @@ namespace {
 using namespace std::chrono_literals;
 using test::RunningPanel;
 using testing::ElementsAreArray;
+using testing::IsSupersetOf;
+using testing::SizeIs;
 
 constexpr UnixMs day = 86'400'000;
 
@@ -257,6 +259,9 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
   EXPECT_EQ(leadOf(*master_), "replaced");
   expectPaid(spare);
   expectPaid(*master_);
+  const json::object order = master_->Post("/clients/bulkAdjust", {{"emails", {"idle-0"}}, {"addDays", 30}});
+  EXPECT_FALSE(order.at("success").as_bool()) << "a shop must notice that it still calls the old server";
+  expectPaid(*master_);
 
   endMainServer();
   spare.Panel.reset();
@@ -286,6 +291,94 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
   call(spare, "/server/takeOver", {});
   settle(spare, 12);
   expectPaid(spare);
+}
+
+TEST_P(MovingTest, WhoHasPaidSinceTheBackupIsServedWhileTheNewServerLearnsOfIt) {
+  const UnixMs now = SystemClock();
+  const std::vector<std::string> all{"reset", "late", "more", "longer"};
+  for (const std::string& name : all) addClients(name, now + (name == "longer" ? 1500 : 30 * day));
+  settle(*master_);
+  for (const char* name : {"reset", "late", "more"}) useEverywhere(name, 110);
+  while (SystemClock() < now + 1600) settle(*master_, 1);
+  const auto servedAt = [](const RunningPanel& panel) {
+    return column(panel,
+                  "SELECT email FROM clients WHERE enable AND id IN (SELECT client_id FROM client_inbounds) "
+                  "ORDER BY email");
+  };
+  EXPECT_THAT(servedAt(*node_), testing::IsEmpty());
+  const std::string backup = backUp(*master_);
+  call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"reset"})}});
+  call(*master_, "/clients/bulkAdjust", {{"emails", named({"more"})}, {"addBytes", 100}});
+  call(*master_, "/clients/bulkAdjust", {{"emails", named({"longer"})}, {"addDays", 30}});
+  settle(*master_);
+  call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"late"})}});  // the server ends right after
+  const auto expectServed = [&](const std::vector<std::string>& names) {
+    std::vector<std::string> onBoth, everybody;
+    for (const std::string& name : names) {
+      for (const int place : {0, 1, 2}) everybody.push_back(fmt::format("{}-{}", name, place));
+      onBoth.push_back(name + "-2");
+    }
+    EXPECT_THAT(servedAt(*node_), IsSupersetOf(everybody));
+    EXPECT_THAT(servedAt(*second_), IsSupersetOf(onBoth));
+  };
+  expectServed({"longer", "more", "reset"});
+  master_->Panel.reset();
+
+  RunningPanel& spare = StartPanel(On(GetParam()));
+  restoreOnThePage(spare, backup, master_->Authorization);
+  call(spare, "/server/takeOver", {});
+  for (int run = 0; run < 4; ++run)
+    for (const std::int64_t id : ids_) {
+      settle(spare, {id}, 1);
+      SCOPED_TRACE(fmt::format("run {}, node {}", run, id));
+      expectServed({"longer", "more", "reset"});
+    }
+  expectServed(all);
+  EXPECT_THAT(servedAt(spare), SizeIs(12));
+  EXPECT_EQ(usedAt(spare),
+            (std::map<std::string, std::int64_t>{{"more-0", 110}, {"more-1", 110}, {"more-2", 110}}));
+}
+
+// Somebody has used up his quota by the time of the backup, and once more since. Then he pays at the new
+// server.
+TEST_P(MovingTest, WhoeverPaysAtTheNewServerIsServedWhateverComesBack) {
+  addClients("paid", SystemClock() + 30 * day);
+  settle(*master_);
+  useEverywhere("paid", 110);
+  settle(*master_);
+  const std::string backup = backUp(*master_);
+  call(*master_, "/clients/bulkResetTraffic", {{"emails", named({"paid"})}});
+  settle(*master_);
+  useEverywhere("paid", 110);
+  master_->Panel.reset();
+  RunningPanel& spare = StartPanel(On(GetParam()));
+  restoreOnThePage(spare, backup, master_->Authorization);
+  call(spare, "/server/takeOver", {});
+  EXPECT_TRUE(spare.Panel->Wings.Nodes.Registry.SetEnable(ids_[0], false));
+  settle(spare, std::vector{ids_[1]});
+  call(spare, "/clients/bulkResetTraffic", {{"emails", named({"paid"})}});
+  EXPECT_TRUE(spare.Panel->Wings.Nodes.Registry.SetEnable(ids_[0], true));
+  const auto expectServed = [&](const RunningPanel& main, const char* when) {
+    for (const RunningPanel* panel : std::array<const RunningPanel*, 3>{&main, node_, second_})
+      EXPECT_THAT(column(*panel, "SELECT email FROM client_traffics WHERE NOT enable OR up > 0"),
+                  testing::IsEmpty())
+          << when;
+  };
+  settle(spare);
+  expectServed(spare, "the other node is back");
+
+  restart(*master_);
+  const runtime::Leadership& leadership = master_->Panel->Wings.Runtime.Leadership;
+  EXPECT_FALSE(leadership.HasAsked())
+      << "jobs for nodes would begin, and tell them what was used by the backup";
+  settle(*master_, 2);
+  settle(spare, 2);
+  EXPECT_FALSE(leadership.Leads());
+  EXPECT_TRUE(leadership.HasAsked());
+  expectServed(spare, "the old server is back");
+  call(*master_, "/server/takeOver", {});
+  settle(*master_);
+  expectServed(*master_, "it leads again");
 }
 
 // Of three nodes, the first hears of all changes since the backup, the second of the earlier ones only, and

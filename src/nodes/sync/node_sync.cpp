@@ -8,6 +8,7 @@
 #include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/sync_marks.h"
 #include "store/traffic/masters.h"
 
 namespace nodes {
@@ -103,11 +104,15 @@ NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due
   if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
   const bool mustLook = isNewChange(*node) || hasOldResets(*node);
+  const auto behind = store::FindOutdatedMarks(sources_.Database, nodeId);  // the merge forgets them
   const bool isSeen = !mustLook || merge(context, *node, **remote, {}, outcome) != Progress::NoAnswer;
   if (!isSeen) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
+  // After a restore, the charge first goes by what was learnt, or whoever has paid since would be cut off
+  // here.
+  if (mustLook && (!behind || *behind)) return outcome;
   const PushState pushed = reconcile(context, *node, **remote, outcome);
   deliverResets(context, **remote);
   if (merge(context, *node, **remote, pushed, outcome) != Progress::Merged) {

@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "store/nodes/rows.h"
+#include "store/nodes/sync_marks.h"
 
 // A claim says since which term a panel leads, what it calls itself, and of whom the node has told it. As
 // that name is new at each start, whoever repeats it is alive. Only to such a claim does a panel leave its
@@ -25,6 +26,7 @@ using store::Lead;
 constexpr UnixMs listening = 30'000;
 constexpr UnixMs longestListening = 2 * listening;  // if another may still answer: fleets can be slow
 constexpr UnixMs freshness = 15'000;
+constexpr UnixMs longestAsking = 10'000;  // after a start; nodes of earlier versions never tell of others
 constexpr std::size_t mostNames = 5;
 constexpr std::int64_t noTerm = -1;  // of who doesn't lead, and asks whether another does
 
@@ -88,6 +90,12 @@ constexpr const char* reasonFor(Lead lead) {
   std::unreachable();
 }
 
+// While this panel didn't lead, another one may have changed its nodes.
+Result<void> change(store::Write& write, Lead before, Lead after) {
+  if (!store::Leads(before) && store::Leads(after)) TRY(store::OutdateMarks(write));
+  return store::SetLead(write, after);
+}
+
 // Without nodes, nothing tells whether another panel is alive.
 bool hasNodes(db::Handle& handle) {
   const auto nodes = store::GetNodes(handle);
@@ -101,6 +109,7 @@ Leadership::Leadership(db::Database& database, store::Writer& writer, Clock now,
       writer_(writer),
       now_(std::move(now)),
       steady_(std::move(steady)),
+      startedAt_(steady_()),
       name_(newName(now_())) {}
 
 // It is read under the mutex, so that nothing from before a change is kept after it.
@@ -130,7 +139,7 @@ std::string Leadership::Claim(std::int64_t nodeId) const {
 bool Leadership::HasAsked() const {
   {
     const LockGuard lock(mutex_);
-    if (isAnswered_) return true;
+    if (isAnswered_ || steady_() - startedAt_ >= longestAsking) return true;
   }
   return !hasNodes(database_);
 }
@@ -191,9 +200,9 @@ Result<void> Leadership::TakeOver() {
     return latestTerm_;
   }();
   const auto stored = writer_.Run([&](store::Write& write) -> Result<void> {
-    const std::int64_t own = TRY(store::GetStanding(write)).Term;
-    TRY(store::SetLead(write, Lead::Leads));
-    return store::SetTerm(write, std::max({now_(), own + 1, latest + 1}));
+    const store::Standing own = TRY(store::GetStanding(write));
+    TRY(change(write, own.Lead, Lead::Leads));
+    return store::SetTerm(write, std::max({now_(), own.Term + 1, latest + 1}));
   });
   const LockGuard lock(mutex_);
   standing_.reset();
@@ -225,7 +234,7 @@ void Leadership::become(Lead before, Lead after, std::int64_t term) {
   const auto stored = writer_.Run([&](store::Write& write) -> Result<bool> {
     const store::Standing now = TRY(store::GetStanding(write));
     if (now.Lead != before) return false;
-    TRY(store::SetLead(write, after));
+    TRY(change(write, before, after));
     if (term > now.Term) TRY(store::SetTerm(write, term));
     return true;
   });

@@ -27,7 +27,7 @@ class Leadership {
   void Hear(std::int64_t nodeId, std::string_view others);
 
   // Whether a node has told of others yet, so that an old server that comes back after a move knows of it.
-  // True without nodes.
+  // Until then, it leaves nodes and people alone. True without nodes, and after ten seconds.
   bool HasAsked() const;
 
   // Has a panel lead that was to take over, once nothing was heard of the other for half a minute. Call it
@@ -51,6 +51,7 @@ class Leadership {
   store::Writer& writer_;
   const Clock now_;
   const Clock steady_;
+  const UnixMs startedAt_;
 
   mutable Mutex mutex_;
   mutable std::optional<store::Standing> standing_ GUARDED_BY(mutex_);

@@ -9,6 +9,7 @@
 #include "db/handle.h"
 #include "model/clients/dates.h"
 #include "model/inbounds/document.h"
+#include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
@@ -39,13 +40,15 @@ bool isReset(const ToldClient& client) {
   return UsedTraffic(told.BesideUp, told.BesideDown) < UsedTraffic(beside.Up, beside.Down);
 }
 
-// Returns the sum without what this node counts, which the merge of its report is to add.
+// Returns the sum without what the merges of nodes are to add: what this one counts, and at first also what
+// the others do, as the reset has zeroed them, too.
 MovedBytes sumOf(const ToldClient& client) {
   const auto& [told, there, here, known, beside] = client;
   const bool isCharged = known && known->IsBaseline;
   const auto add = [&](std::int64_t onNodes, std::int64_t charged, std::int64_t rest, std::int64_t restHere) {
+    if (!isCorrected(client)) return ClampCounter(rest);
     onNodes -= isCharged ? charged : 0;
-    if (isCorrected(client)) rest = std::max(rest, restHere);
+    rest = std::max(rest, restHere);
     return rest < 0 ? ClampCounter(onNodes + rest) : UsedTraffic(onNodes, rest);
   };
   return {add(here.Up - beside.Up, known ? known->Up : 0, told.BesideUp, beside.Up),
@@ -113,9 +116,10 @@ Result<void> correct(Write& write, const std::vector<Inbound>& report,
   }
   TRY(saveSums(write, clients));
   TRY(SetClientsEnabled(write, TRY(switchedOff(write, report, off)), false));
-  TRY(db::Send(
-      write, "UPDATE node_client_traffics SET reset_count = NULL WHERE " + db::InNumbers(write, "client_id"),
-      db::List(corrected)));
+  TRY(db::Send(write,
+               "UPDATE node_client_traffics SET up = 0, down = 0, reset_count = NULL WHERE " +
+                   db::InNumbers(write, "client_id"),
+               db::List(corrected)));
   return SaveNodeClients(write, baselines);
 }
 
@@ -168,13 +172,16 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
     found.emplace_back(&one, known.Find(*reported->second));
     emails.push_back(emailOf(one, found.back().second));
   }
+  std::unordered_set<std::string> resetHere;  // since the copy was made; the node has yet to hear of it
+  for (NodePendingReset& reset : TRY(PendingNodeResets(write, nodeId)))
+    resetHere.insert(std::move(reset.Email));
   const auto here = TRY(ClientTrafficsByEmail(write, emails));
   const auto beside = TRY(TrafficBesideNodes(write, emails));
   std::vector<ToldClient> clients;
   for (const auto& [one, before] : found) {
     const std::string email = emailOf(*one, before);
     const auto row = here.find(email);
-    if (row == here.end()) continue;
+    if (row == here.end() || resetHere.contains(email)) continue;
     const ToldClient client{*one, *there.at(one->Email), row->second, before ? &before->Row : nullptr,
                             beside.at(email)};
     if (isReset(client)) clients.push_back(client);

@@ -14,6 +14,7 @@ namespace store {
 namespace {
 
 constexpr UnixMs refresh = 3'600'000;  // an unchanged report is rewritten only this often
+constexpr UnixMs clockTolerance = 600'000;  // by which the master's clock may be ahead of this panel's
 
 Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {
   const UnixMs oldest = now - GlobalTrafficLifetime;
@@ -72,7 +73,14 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
 
 Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,
                                                             UnixMs since) {
-  return db::Find<ClientGlobalTraffic>(handle, "WHERE master_guid = ? AND since > ?", masterGuid, since);
+  auto told =
+      TRY(db::Find<ClientGlobalTraffic>(handle, "WHERE master_guid = ? AND since > ?", masterGuid, since));
+  for (std::string& email : TRY(handle.Query<std::string>(
+           "SELECT email FROM client_traffics WHERE last_reset > ? AND email NOT IN "
+           "(SELECT email FROM client_global_traffics WHERE master_guid = ?)",
+           std::max<UnixMs>(since - clockTolerance, 0), masterGuid)))
+    told.push_back({.MasterGuid = masterGuid, .Email = std::move(email)});
+  return told;
 }
 
 void OverlayGlobalTraffic(db::Handle& handle, std::span<ClientTraffic* const> rows, UnixMs now) {

@@ -20,7 +20,8 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
                                  const std::vector<ClientGlobalTraffic>& traffics);
 
 // Returns what the master has reported of the clients who were reset, or came here, after it had made a mark
-// at `since`. It asks for that when it has gone back to a copy of its database that is as old.
+// at `since`, and zero for whom it has reported nothing since his reset. It asks for that when it has gone
+// back to a copy of its database that is as old.
 Result<std::vector<ClientGlobalTraffic>> GlobalTrafficSince(db::Handle& handle, const std::string& masterGuid,
                                                             UnixMs since);
 

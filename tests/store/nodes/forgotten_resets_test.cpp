@@ -20,7 +20,7 @@ TEST_P(ForgottenResetsTest, OnlyWhatAClientHasUsedBesideHisNodesSinceHisResetIsT
   const Baseline ten{.RowId = 7, .Up = 10, .ResetCount = 0};
   const Case cases[] = {
       {"reset", ten, {.BesideUp = 30}, "30 0"},
-      {"reset, and on another node, too", ten, {.BesideUp = 30}, "50 0", 0, 20},
+      {"reset, and on another node, which has yet to report", ten, {.BesideUp = 30}, "30 0", 0, 20},
       {"reset, as another node has told", Baseline{.RowId = 7, .Up = 10}, {.BesideUp = 60}, "90 0"},
       {"reset, and another node has told less", Baseline{.RowId = 7, .Up = 10}, {.BesideUp = 95}, "95 0"},
       {"reset and renamed", Baseline{.Email = "then", .RowId = 8, .Up = 10, .ResetCount = 0}, {}, "0 0"},
