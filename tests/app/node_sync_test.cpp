@@ -108,6 +108,49 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
+TEST_P(NodeSyncTest, WhoWasSwitchedOffByHandComesBackWithNoReset) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  const json::array all = {"ended", "off", "off-and-on", "off-by-form", "off-there", "unknown"};
+  for (const json::value& email : all)
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 5}}}, {"inboundIds", {far}}});
+  const auto settle = [&] {
+    for (int i = 0; i < 3; ++i) {
+      for (const RunningPanel* panel : {node_, master_}) panel->Panel->Wings.Traffic.Charge.EnforceLimits();
+      sync(id_);
+    }
+  };
+  const auto useUp = [&] {
+    settle();
+    for (const json::value& email : all) use(*node_, std::string(email.as_string()), 5, 0);
+    settle();
+  };
+  const auto expectServed = [&](const auto& emails) {
+    for (const RunningPanel* panel : {node_, master_})
+      EXPECT_THAT(column(*panel, "SELECT email FROM clients WHERE enable ORDER BY email"), emails);
+  };
+  call(*master_, "/clients/update/off-by-form",
+       {{"email", "off-by-form"}, {"enable", false}, {"totalGB", 5}});
+  useUp();
+  expectServed(IsEmpty());
+
+  call(*master_, "/clients/bulkDisable", {{"emails", {"off", "off-and-on", "off-there"}}});
+  call(*master_, "/clients/bulkEnable", {{"emails", {"off-and-on"}}});
+  call(*node_, "/clients/update/off-there", {{"email", "off-there"}, {"enable", false}, {"totalGB", 4}});
+  for (const RunningPanel* panel : {master_, node_}) {
+    useUp();
+    // An earlier version has noted no reason.
+    ASSERT_TRUE(master().Storage.Database.Execute(
+        "UPDATE client_traffics SET ended_by = '' WHERE email = 'unknown'"));
+    call(*panel, "/clients/bulkResetTraffic", {{"emails", all}});
+    settle();
+    expectServed(ElementsAre("ended", "off-and-on", "unknown"));
+  }
+  call(*node_, "/clients/bulkEnable", {{"emails", {"off"}}});
+  settle();
+  expectServed(ElementsAre("ended", "off", "off-and-on", "unknown"));
+}
+
 TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   sync(id_);

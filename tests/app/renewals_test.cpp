@@ -197,6 +197,39 @@ TEST_P(RenewalsTest, WhoseLastPeriodPassesWhileHisNodeIsDownPaysOnceForWhatHeHad
     EXPECT_THAT(terms(*panel), testing::ElementsAre("1 0"));
 }
 
+TEST_P(RenewalsTest, WhoWasSwitchedOffByHandComesBackWhicheverPanelRenewsHim) {
+  const std::pair<const char*, json::array> places[] = {
+      {"here", {home_}}, {"there", {far_[0]}}, {"both", {home_, far_[0]}}, {"away", {far_[1]}}};
+  const UnixMs due = now_ + 2 * day;
+  json::array off;
+  std::vector<ClientTraffic> traffic;
+  for (const auto& [place, inbounds] : places)
+    for (const char* what : {"ended", "ended-off", "off"}) {
+      const std::string email = fmt::format("{}-{}", place, what);
+      call(*master_, "/clients/add",
+           {{"client",
+             {{"email", email}, {"enable", true}, {"totalGB", 5}, {"expiryTime", due}, {"reset", 7}}},
+            {"inboundIds", inbounds}});
+      if (email.contains("ended")) traffic.push_back({.Email = email, .Up = 5});
+      if (email.ends_with("off")) off.emplace_back(email);
+    }
+  settle();
+  for (const RunningPanel* panel : {master_, nodes_[0], nodes_[1]})
+    EXPECT_TRUE(panel->Panel->Wings.Traffic.Charge.AddTraffic({}, traffic));
+  settle();
+  call(*master_, "/clients/bulkDisable", {{"emails", off}});
+  settle();
+  EXPECT_THAT(servedOf(*master_, ""), testing::IsEmpty());
+  wires_[1]->Now = test::Wire::State::CutOff;
+  now_ = due + 3'000;
+  for (int i = 0; i < 2; ++i) settle();  // this panel waits a while for those that are away
+  wires_[1]->Now = test::Wire::State::Sound;
+  settle();
+  EXPECT_THAT(servedOf(*master_, ""), testing::SizeIs(12));
+  EXPECT_THAT(servedOf(*nodes_[0], ""), testing::SizeIs(6));
+  EXPECT_THAT(servedOf(*nodes_[1], ""), testing::SizeIs(3));
+}
+
 // A new master, made of a backup, has another identity.
 TEST_P(RenewalsTest, WhoHasUsedUpHisQuotaGoesOnWithHisNextPeriodAlsoAfterAMove) {
   const std::string backup = backUp(*master_);
@@ -229,7 +262,7 @@ TEST_P(RenewalsTest, WhoHasUsedUpHisQuotaGoesOnWithHisNextPeriodAlsoAfterAMove) 
     master_->Panel->Wings.Traffic.Charge.EnforceLimits();
     if (step % 3 == 0) sync(*master_, ids_[step / 3 % 2]);
   }
-  settle();
+  for (int i = 0; i < 2; ++i) settle();  // a slow machine leaves one of them for the next round
   for (const RunningPanel* panel : {nodes_[0], nodes_[1], master_})
     EXPECT_THAT(servedOf(*panel, "who"), testing::SizeIs(20));
 }

@@ -370,6 +370,14 @@ TEST_P(TelegramBotTest, AdminsChangeAClient) {
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 43");
   EXPECT_EQ(press("tgid_remove_c"), "✅ ben: Telegram user removed.");
   EXPECT_EQ(state(), "3 IPs, 5 GB, -30 days, off, user 0");
+
+  // Whom only his limits have ended can still be switched off.
+  for (const auto& [reason, button] : {std::pair("off", "Confirm Enable?"), {"quota", "Confirm Disable?"}}) {
+    ASSERT_TRUE(panel->Panel->Wings.Storage.Database.Execute(
+        "UPDATE client_traffics SET ended_by = ? WHERE email = 'ben'", std::string(reason)));
+    press("toggle_enable");
+    EXPECT_THAT(anna.Read(), HasSubstr(button));
+  }
 }
 
 TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {

@@ -46,7 +46,8 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
             date && client.Enable != enable)
           dates.push_back({.Email = client.Email, .DecidedAt = date});
       TRY(store::SetClientLimits(write, dates));
-      return store::SetClientsEnabled(write, EmailsOf(affected), enable);
+      TRY(store::SetClientsEnabled(write, EmailsOf(affected), enable));
+      return enable ? Result<void>() : store::NoteSwitchedOff(write, EmailsOf(affected));
     };
     TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
     const Emails changed = EmailsOf(selection.Remaining());

@@ -23,6 +23,7 @@
 #include "store/nodes/pending.h"
 #include "store/traffic/charge.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/limits.h"
 
 namespace changes {
 namespace {
@@ -227,6 +228,8 @@ Result<void> Updating::Finish(store::Write& write) const {
     for (const std::int64_t id : nodeIds_) TRY(store::MarkNodeDirty(write, id));
     TRY(saveRow(write));
   }
+  if (update_.Sender == Sender::Panel && has(changed_, "enable") && !next_.Enable)
+    TRY(store::NoteSwitchedOff(write, {next_.Email}));
   if (!update_.LimitHwid || *update_.LimitHwid == stored_.LimitHwid) return {};
   return store::SetDeviceLimits(write, {{next_.Email, *update_.LimitHwid}});
 }
@@ -304,7 +307,10 @@ Result<void> Directory::change(const std::string& email, const std::function<voi
 }
 
 Result<void> Directory::SetClientEnableByEmail(const std::string& email, bool isEnabled) {
-  return change(email, [&](Client& client) { client.Enable = isEnabled; });
+  TRY(change(email, [&](Client& client) { client.Enable = isEnabled; }));
+  if (isEnabled) return {};
+  // His limits may have ended him before.
+  return writer_.Run([&](store::Write& write) { return store::NoteSwitchedOff(write, {email}); });
 }
 
 Result<void> Directory::SetClientIpLimitByEmail(const std::string& email, std::int64_t limit) {

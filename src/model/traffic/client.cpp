@@ -22,6 +22,7 @@ std::span<const Field> ClientTraffic::Fields() {
       Column<&ClientTraffic::EndedBy>("ended_by", "endedBy")
           .Means("why the panel has switched the client off: quota or expiry")
           .OmitEmpty(),
+      Column<&ClientTraffic::SwitchedOff>("switched_off", nullptr),
       Column<&ClientTraffic::LastOnline>("last_online", "lastOnline").Means(InUnixMsOrNever),
       Column<&ClientTraffic::LastSubFetch>("last_sub_fetch", "lastSubFetch").Means(InUnixMsOrNever),
       Column<&ClientTraffic::LastReset>("last_reset", "lastReset").Means(InUnixMsOrNever).OmitEmpty(),

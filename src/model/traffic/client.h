@@ -35,6 +35,7 @@ struct ClientTraffic {
   std::int64_t ResetMax = 0;
   std::int64_t ResetCount = 0;
   std::string EndedBy;  // see EndedByQuota
+  bool SwitchedOff = false;  // see IsSwitchedOff
   UnixMs LastOnline = 0;
   UnixMs LastSubFetch = 0;
   UnixMs LastReset = 0;  // of the counters, with a renewal or without
@@ -45,6 +46,13 @@ struct ClientTraffic {
   static constexpr const char* Table = "client_traffics";
   static std::span<const Field> Fields();
 };
+
+// Whether an operator has switched him off. No reset of his traffic lets him in again, neither here nor on a
+// node. An operator does, and a renewal. Whoever is off without any reason may also have ended by his limits,
+// as earlier versions and their nodes don't tell.
+inline bool IsSwitchedOff(const ClientTraffic& row) {
+  return !row.Enable && row.EndedBy.empty() && row.SwitchedOff;
+}
 
 // Whether the row came with a client who was imported. What it had counted by then was counted at another
 // panel, perhaps at this one's master, which must not charge it again. Such rows have negative ids, which no

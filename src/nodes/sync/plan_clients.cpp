@@ -257,7 +257,7 @@ bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow*
 void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  if (!row.Enable && hasSpent(row, row.Up, row.Down)) {
+  if (!row.Enable && !IsSwitchedOff(row) && hasSpent(row, row.Up, row.Down)) {
     row.Enable = true;
     row.EndedBy.clear();
     plan_.Admitted.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime, .Enable = true});
@@ -276,6 +276,7 @@ void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& r
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::LastOnline);
+  row.SwitchedOff &= !row.Enable;
   takeAll(reported, row);
 }
 

@@ -143,9 +143,11 @@ void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& 
   const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
-  // An operator who switches him off dates his form anew.
+  // An operator who switches him dates his form anew. A reset, which lets in whom his limits had ended,
+  // doesn't.
   const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
-  if (isEndedThere(entry, reported.Row, ours) || (!there.Enable && isUndated)) there.Enable = then.Enable;
+  const bool isByItself = isUndated && (!there.Enable || IsSwitchedOff(ours));
+  if (isByItself || isEndedThere(entry, reported.Row, ours)) there.Enable = then.Enable;
   bool isAny = false;
   const auto merge = [&](auto term) {
     if (there.*term == then.*term || there.*term == next.*term) return;

@@ -265,8 +265,8 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(
       write, rows,
-      taking({"up", "down", "enable", "ended_by", "total", "expiry_time", "reset", "reset_day",
-              "reset_weekday", "reset_max", "reset_count"}) +
+      taking({"up", "down", "enable", "ended_by", "switched_off", "total", "expiry_time", "reset",
+              "reset_day", "reset_weekday", "reset_max", "reset_count"}) +
           fmt::format("last_reset = {}, last_online = {}", write.Now,
                       db::GreatestExpr(write, "client_traffics.last_online", "excluded.last_online"))));
   return ClearGlobalTraffic(write, emails);

@@ -114,6 +114,14 @@ Result<void> keepOffByHand(db::Handle& transaction) {
       released);
 }
 
+// Whoever was off without a reason was switched off by an operator, unless a master had pushed that.
+Result<void> noteSwitchedOff(db::Handle& transaction) {
+  return transaction.Execute(
+      "UPDATE client_traffics SET switched_off = ? WHERE NOT enable AND ended_by = '' AND email NOT IN "
+      "(SELECT email FROM client_global_traffics)",
+      true);
+}
+
 // The setting "secret" signed the logins. Every backup up to then holds it, so the panel has another one, in
 // a file.
 Result<void> dropLoginKey(db::Handle& transaction) {
@@ -199,14 +207,16 @@ constexpr Migration migrations[] = {
     {"PinsOfHosts", pinCertificates, "2026-12-28"},
     {"CertificatesOfTuic", noteTuicCertificates, "2026-12-29"},
     {"AlertsOfDisturbances", extendAlerts, "2026-12-29"},
+    {"SwitchedOff", noteSwitchedOff, "2026-12-30"},
 };
 
-// What a version leaves in history_of_seeders, in place of all others' marks. After a release, the next
-// version needs a mark of its own, and ReleaseBehind a line for this one.
-constexpr const char* ownMark = "AlertsOfDisturbances";
+// What a version leaves in history_of_seeders, in place of all others' marks: that of the version before,
+// which would else take an operator who goes back to it for a newcomer, and its own. After a release, the
+// next one needs another, and ReleaseBehind a line for this one.
+const std::vector<std::string> ownMarks = {"AlertsOfDisturbances", "SwitchedOff"};
 
 Result<std::vector<std::string>> marksIn(db::Handle& handle) {
-  return handle.Query<std::string>("SELECT seeder_name FROM history_of_seeders");
+  return handle.Query<std::string>("SELECT seeder_name FROM history_of_seeders ORDER BY seeder_name");
 }
 
 }  // namespace
@@ -219,12 +229,13 @@ Result<std::string> ReleaseBehind(db::Handle& handle) {
   // The release of 2026-12-28 removes no later mark, but stores a key for the logins, as those before it did.
   const auto loginKeys = TRY(handle.Query<int>("SELECT 1 FROM settings WHERE key = 'secret'"));
   if (marks.empty() || !loginKeys.empty()) return has("TrimmedGroupNames") ? "2026-12-28" : "";
-  return has("NoLoginKey") ? "2026-12-29" : "later";
+  if (has("NoLoginKey")) return "2026-12-29";
+  return marks == std::vector{ownMarks.front()} ? "2026-12-30" : "later";
 }
 
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {
   // Even a write that changes nothing would keep the panel from starting on a full disk.
-  if (TRY(marksIn(database)) == std::vector<std::string>{ownMark}) return {};
+  if (TRY(marksIn(database)) == ownMarks) return {};
   return database.Transaction([&](db::Handle& transaction) -> Result<void> {
     const std::string release = TRY(ReleaseBehind(transaction));
     for (const Migration& migration : migrations)
@@ -236,7 +247,8 @@ Result<void> RunMigrations(db::Database& database, std::span<const Migration> mi
 
 Result<void> MarkAsMigrated(db::Handle& handle) {
   TRY(handle.Execute("DELETE FROM history_of_seeders"));
-  return db::Insert(handle, HistoryOfSeeders{.SeederName = ownMark});
+  for (const std::string& mark : ownMarks) TRY(db::Insert(handle, HistoryOfSeeders{.SeederName = mark}));
+  return {};
 }
 
 }  // namespace store

@@ -104,8 +104,10 @@ Result<std::vector<ClientTraffic>> EnabledDepletedClients(db::Handle& handle, Un
 
 Result<void> EndClients(Write& write, const std::vector<std::string>& emails, UnixMs now) {
   const std::string those = db::In(write, "email");
-  TRY(db::Send(write, fmt::format("UPDATE client_traffics SET {} WHERE {}", ending(), those), now,
-               db::List(emails)));
+  TRY(db::Send(
+      write,
+      fmt::format("UPDATE client_traffics SET {} WHERE {} AND (enable OR NOT switched_off)", ending(), those),
+      now, db::List(emails)));
   return db::Send(write, "UPDATE clients SET enable = FALSE WHERE " + those, db::List(emails));
 }
 

@@ -31,9 +31,19 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
 
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable) {
   const std::string those = db::In(write, "email");
-  TRY(db::Send(write, "UPDATE client_traffics SET enable = ?, ended_by = '' WHERE " + those, enable,
-               db::List(emails)));
+  TRY(db::Send(
+      write,
+      "UPDATE client_traffics SET enable = ?, ended_by = '', switched_off = switched_off AND NOT ? WHERE " +
+          those,
+      enable, enable, db::List(emails)));
   return db::Send(write, "UPDATE clients SET enable = ? WHERE " + those, enable, db::List(emails));
+}
+
+Result<void> NoteSwitchedOff(Write& write, const std::vector<std::string>& emails) {
+  return db::Send(write,
+                  "UPDATE client_traffics SET ended_by = '', switched_off = TRUE WHERE NOT enable AND " +
+                      db::In(write, "email"),
+                  db::List(emails));
 }
 
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag) {

@@ -18,6 +18,10 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
 // their limits, see store/traffic/lifecycle.h.
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable);
 
+// Notes for those of the clients who are off that an operator wants it, see IsSwitchedOff. Whoever switches
+// somebody off for an operator calls this.
+Result<void> NoteSwitchedOff(Write& write, const std::vector<std::string>& emails);
+
 // Changes only the directory, because traffic rows have no ad tag.
 Result<void> SetClientsAdTag(Write& write, const std::vector<std::string>& emails, const std::string& adTag);
 

@@ -26,7 +26,9 @@ constexpr const char* movesToInbound = "inbound_id = excluded.inbound_id, ";
 // A client whom the charge has ended is off already. An operator's form that only repeats that leaves the
 // reason of his end, and one that switches him removes it.
 constexpr const char* keepsReason =
-    "ended_by = CASE WHEN client_traffics.enable = excluded.enable THEN client_traffics.ended_by ELSE '' END";
+    "ended_by = CASE WHEN client_traffics.enable = excluded.enable "
+    "THEN client_traffics.ended_by ELSE '' END, "
+    "switched_off = client_traffics.switched_off AND NOT excluded.enable";
 
 ClientTraffic rowOf(const Client& client, std::int64_t inboundId) {
   ClientTraffic row{.InboundId = inboundId, .Email = client.Email};
@@ -89,10 +91,10 @@ Result<void> UpdateClientStat(Write& write, const std::string& email, const Clie
   return db::Send(
       write,
       "UPDATE client_traffics SET email = ?, ended_by = CASE WHEN enable = ? THEN ended_by ELSE '' "
-      "END, enable = ?, total = ?, expiry_time = ?, reset = ?, reset_day = ?, reset_weekday = ?, "
-      "reset_max = ? WHERE email = ?",
-      client.Email, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime, client.Reset,
-      client.ResetDay, client.ResetWeekday, client.ResetMax, email);
+      "END, switched_off = switched_off AND NOT ?, enable = ?, total = ?, expiry_time = ?, reset = ?, "
+      "reset_day = ?, reset_weekday = ?, reset_max = ? WHERE email = ?",
+      client.Email, client.Enable, client.Enable, client.Enable, client.TotalGB, client.ExpiryTime,
+      client.Reset, client.ResetDay, client.ResetWeekday, client.ResetMax, email);
 }
 
 Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails) {

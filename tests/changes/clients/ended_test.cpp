@@ -84,12 +84,19 @@ TEST_P(EndedTest, GoOnAtOnceWhateverGivesThemMore) {
 }
 
 TEST_P(EndedTest, StayOffIfTheirOperatorHasSwitchedThemOff) {
-  Client client = endedClient();
-  EXPECT_EQ(Changes().BulkClients.BulkSetEnable({client.Email}, false)->Changed, 1);
-  client.ExpiryTime = client.TotalGB = 0;
-  client.Enable = false;
-  EXPECT_TRUE(save(client));
-  EXPECT_EQ(State(client.Email), "off, 10 bytes");
+  const std::function<bool(const std::string&)> ways[] = {
+      [&](auto& email) { return Changes().BulkClients.BulkSetEnable({email}, false)->Changed == 1; },
+      [&](auto& email) { return !!Changes().Directory.SetClientEnableByEmail(email, false); }};
+  for (const auto& switchOff : ways) {
+    Client client = endedClient();
+    EXPECT_TRUE(ToJson(Row(client.Email)).Text.contains("endedBy"));
+    EXPECT_TRUE(switchOff(client.Email));
+    EXPECT_FALSE(ToJson(Row(client.Email)).Text.contains("endedBy")) << "pages show him as ended";
+    client.ExpiryTime = client.TotalGB = 0;
+    client.Enable = false;
+    EXPECT_TRUE(save(client));
+    EXPECT_EQ(State(client.Email), "off, 10 bytes");
+  }
 }
 
 TEST_ON_BOTH_ENGINES(EndedTest);

@@ -89,7 +89,9 @@ TEST_P(TransferTest, EachFigureOfHisTrafficGoesWithTheClient) {
   AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto figures = ClientPortableTraffic::Fields();
   for (const Field& column : ClientTraffic::Fields()) {
-    const auto isSame = [&](const Field& one) { return std::string_view(one.Json) == column.Json; };
+    const auto isSame = [&](const Field& one) {
+      return column.Json && std::string_view(one.Json) == column.Json;
+    };
     if (std::ranges::none_of(figures, isSame)) continue;
     ASSERT_TRUE(Database().Execute(fmt::format("UPDATE client_traffics SET {} = 7", column.Column)));
   }

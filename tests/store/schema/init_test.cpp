@@ -122,6 +122,7 @@ TEST_P(InitTest, KnowsWhichReleaseWroteTheDatabaseLast) {
       {"back to the first", ofDecember29, true, "2026-12-28"},
       {"back to the first from here", ofDecember28, true, "2026-12-28", true},
       {"back to the second from here", ofDecember29, false, "2026-12-29", true},
+      {"the third one", {"AlertsOfDisturbances"}, false, "2026-12-30"},
       {"here from a later one", {"OfALaterOne"}, false, "later"},
   };
   for (const auto& [history, marks, loginKey, release, hadThisVersion] : cases) {
@@ -132,8 +133,15 @@ TEST_P(InitTest, KnowsWhichReleaseWroteTheDatabaseLast) {
     EXPECT_EQ(store::ReleaseBehind(database).value(), release);
     ASSERT_TRUE(store::InitDB(database));
     EXPECT_EQ(store::ReleaseBehind(database).value(), "later");
-    EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 1);
+    EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 2);
   }
+}
+
+// Whoever is off and hasn't ended was switched off by hand.
+void expectEnd(db::Database& database, const std::string& email, const std::string& endedBy) {
+  const ClientTraffic row = db::First<ClientTraffic>(database, "WHERE email = ?", email).value();
+  EXPECT_EQ(row.EndedBy, endedBy) << email;
+  EXPECT_EQ(IsSwitchedOff(row), !row.Enable && endedBy.empty()) << email;
 }
 
 // The operator goes back to the first release, and updates again.
@@ -169,8 +177,7 @@ TEST_P(InitTest, UnderstandsWhatTheFirstReleaseWritesEachTime) {
     }
     for (int start = 0; start < 2; ++start) {
       ASSERT_TRUE(store::InitDB(database));
-      for (const auto& [email, traffic, changedAt, means] : cases)
-        EXPECT_EQ(db::First<ClientTraffic>(database, "WHERE email = ?", email)->EndedBy, means) << email;
+      for (const auto& [email, traffic, changedAt, means] : cases) expectEnd(database, email, means);
     }
   }
 }
@@ -203,15 +210,14 @@ TEST_P(InitTest, WhoWasOffByHandWithTheSecondReleaseStaysOff) {
         ClientRecord{.Email = email, .ExpiryTime = expiry, .Enable = false, .UpdatedAt = changedAt}));
   }
   ASSERT_TRUE(store::InitDB(database));
-  for (const auto& [email, endedBy, expiry, changedAt, means] : cases)
-    EXPECT_EQ(db::First<ClientTraffic>(database, "WHERE email = ?", email)->EndedBy, means) << email;
+  for (const auto& [email, endedBy, expiry, changedAt, means] : cases) expectEnd(database, email, means);
 }
 
 TEST_P(InitTest, ANewDatabaseNeedsNoMigration) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::InitDB(database));
   const std::vector<std::string> before = test::Dump(database);
-  EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 1);
+  EXPECT_EQ(db::Find<HistoryOfSeeders>(database, "")->size(), 2);
   ASSERT_TRUE(store::InitDB(database));
   EXPECT_EQ(test::Dump(database), before);
 }

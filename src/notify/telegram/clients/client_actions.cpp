@@ -5,6 +5,7 @@
 #include "notify/telegram/clients/client_screens.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"
+#include "store/traffic/lifecycle.h"
 
 namespace notify::telegram {
 namespace {
@@ -73,10 +74,14 @@ void ask(const Tools& tools, const Press& press, const Question& question) {
   offer(tools, press, question.Answers);
 }
 
-// The confirmation names the new state, so that two admins who do the same don't undo each other's work.
+// The confirmation names the new state, so that two admins who do the same don't undo each other's work. Whom
+// only his limits have ended goes on by himself, unless he is switched off.
 void askToSwitch(const Tools& tools, const Press& press) {
-  const auto client = store::GetRecordByEmail(tools.Database, press.Client.Email);
-  offer(tools, press, client && client->Enable ? toDisable : toEnable);
+  const std::string& email = press.Client.Email;
+  const auto client = store::GetRecordByEmail(tools.Database, email);
+  const bool isOff =
+      !client || (!client->Enable && !store::HasEndedClients(tools.Database, {email}).value_or(false));
+  offer(tools, press, isOff ? toEnable : toDisable);
 }
 
 // ---- changes
