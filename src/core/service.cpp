@@ -147,10 +147,21 @@ Result<void> XrayService::RestartXray(Force force) {
   const Raised planned(live_.IsBeingPlanned);
   const Result<void> done = bringInStep(planning, whyRestart);
   if (const auto run = latest_.Running()) remember(planning, run->Process->GetConfig());
+  if (const auto failed = std::exchange(planning->FailedStart, {})) tellOfFailedStart(*failed);
   if (const auto pause = troubles_.EndUpdate(done.has_value()); pause > 0s)
     owed_.Add(Debt::Retry, "something is held back or left out", pause);
   if (!done && !whyRestart.empty() && force == Force::No) owed_.Add(Debt::Restart, whyRestart, Owed::Soon);
   return done;
+}
+
+void XrayService::tellOfFailedStart(const Error& failure) {
+  if (!hooks_.Crashed) return;
+  std::string text;
+  if (IsXrayRunning())
+    for (const RefusedPart& inbound : troubles_.Read().LeftOut)
+      text += fmt::format("{}it runs without inbound {}: {}", text.empty() ? "" : "\n", Quoted(inbound.Tag),
+                          inbound.Reason);
+  hooks_.Crashed(text.empty() ? failure : Error{text, {}});
 }
 
 Result<void> XrayService::bringInStep(const Planning& planning, const std::string& whyRestart) {

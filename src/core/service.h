@@ -150,6 +150,7 @@ class XrayService {
   Result<void> OverrideBalancer(const std::string& tag, const std::string& target);
 
  private:
+  void tellOfFailedStart(const Error& failure);
   Result<void> bringInStep(const Planning& planning, const std::string& whyRestart);
   Config inCore(const Run& run, const Config& stored) const;
   Result<void> serveUnread(const Planning& planning, const Error& unread);

@@ -139,7 +139,7 @@ Result<void> Starter::start(const Turn& turn, const Planning& planning, Config n
       continue;
     }
     sources_.Troubles.SetFailure(run->Process->GetResult());
-    if (error.Text != RefusedConfig && hooks_.Crashed) hooks_.Crashed(error);
+    if (error.Text != RefusedConfig) planning->FailedStart = error;
     return Fail("Xray process exited: {}", run->Process->GetResult());
   }
 }

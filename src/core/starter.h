@@ -26,6 +26,8 @@ struct Plans {
   };
   std::optional<Unstartable> Unstartable;
 
+  std::optional<Error> FailedStart;  // of which the operator is told once it is clear what runs in its place
+
   std::shared_ptr<const Config> Remembered;  // what LastServed keeps
 };
 

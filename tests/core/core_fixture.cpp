@@ -56,7 +56,11 @@ CoreTest::CoreTest()
             .Tell = [this](auto& email, auto& what) { told.push_back(email + ": " + what); },
             .GetMemory = [this] { return std::pair<std::int64_t, std::int64_t>(isMemoryShort, 1); },
             .Starting = [this] { beforeACoreStarts(); },
-            .Crashed = [this](const Error&) { ++crashes; }}) {}
+            .Crashed =
+                [this](const Error& error) {
+                  whyItCrashed = error.Text;
+                  ++crashes;
+                }}) {}
 
 void CoreTest::Start() {
   const Result<void> started = xray.RestartXray(core::Force::Yes);

@@ -53,6 +53,7 @@ class CoreTest : public testing::Test {
   std::function<void()> whileAChangeIsPrepared;  // runs once
   std::function<void()> beforeACoreStarts = [] {};
   std::atomic<bool> restartOnClientDisable = true;
+  std::string whyItCrashed;  // the latest time
   std::atomic<int> crashes = 0;
   std::atomic<bool> isMemoryShort = false;
   std::vector<std::string> told;  // what clients did to others

@@ -62,6 +62,9 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   StartWithBob();
   EXPECT_THAT(xray.GetHealth().LeftOut,
               ElementsAre(leftOut("taken", "address already in use"), leftOut("in-2", "pigeon")));
+  EXPECT_EQ(crashes, 1);
+  EXPECT_THAT(whyItCrashed,
+              testing::ContainsRegex("runs without .*taken.*already in use\nit runs without .*in-2.*pigeon"));
 
   const int first = Id();
   DisableBob();
