@@ -6,6 +6,9 @@ namespace {
 
 using Place = ServiceFacts::Place;
 
+constexpr std::string_view ofServers[] = {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut,
+                                          Hindrance::OldSubscription};
+
 // Returns what keeps him from being served anywhere, whatever his servers do.
 std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   const std::string_view endedBy = facts.Enable ? std::string_view() : facts.EndedBy;
@@ -40,9 +43,7 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   // An inbound that is switched off is missing in subscriptions, so nobody who has others misses it.
   ClientService service{.IsServed = facts.HasOtherServers};
   std::vector<Hindrance> atServers;
-  for (const std::string_view reason :
-       {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut, Hindrance::OldSubscription})
-    atServers.push_back({std::string(reason)});
+  for (const std::string_view reason : ofServers) atServers.push_back({std::string(reason)});
   for (const Place& place : facts.Places) {
     if (!place.Enable) continue;
     const std::string_view reason = hindranceAt(place, facts.LastSubFetch);
@@ -62,10 +63,18 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   return service;
 }
 
-ClientService BestOf(const std::vector<ClientService>& services) {
-  const auto rank = [](const ClientService& one) {
-    return one.Hindrances.empty() ? 2 : one.IsServed ? 1 : 0;
+ClientService Together(const std::vector<Sharer>& sharers) {
+  const auto rank = [](const Sharer& one) {
+    return one.Service.Hindrances.empty() ? 2 : one.Service.IsServed ? 1 : 0;
   };
-  const auto best = std::ranges::max_element(services, {}, rank);
-  return best == services.end() ? ClientService() : *best;
+  const auto best = std::ranges::max_element(sharers, {}, rank);
+  if (best == sharers.end()) return {};
+  ClientService service = best->Service;
+  if (!service.IsServed) return service;
+  for (const Sharer& one : sharers)
+    for (const Hindrance& hindrance : one.Service.Hindrances)
+      if (&one != &*best && std::ranges::count(ofServers, hindrance.Reason))
+        service.Hindrances.push_back(
+            {hindrance.Reason, hindrance.Inbounds.empty() ? one.Inbounds : hindrance.Inbounds});
+  return service;
 }

@@ -62,5 +62,12 @@ struct ServiceFacts {
 
 ClientService ServiceOf(const ServiceFacts& facts, UnixMs now);
 
-// Returns the service of a subscription that several clients share: that of whoever is served best.
-ClientService BestOf(const std::vector<ClientService>& services);
+// One of the clients who share a subscription.
+struct Sharer {
+  ClientService Service;
+  std::vector<std::int64_t> Inbounds;  // his
+};
+
+// Returns the service of the subscription: that of whoever is served best, and what hinders the servers of
+// the others.
+ClientService Together(const std::vector<Sharer>& sharers);

@@ -187,15 +187,20 @@ Result<void> Collector::addService(Content& content, const std::vector<Subscribe
   std::vector<std::string> emails;
   for (const Subscriber& one : subscribers) emails.push_back(one.Record.Email);
   auto byEmail = TRY(sources_.ServicesOf(emails));
-  std::vector<ClientService> services;
-  for (const std::string& email : emails) services.push_back(std::move(byEmail[email]));
-  content.Service = BestOf(services);
+  std::vector<Sharer> sharers;
+  for (const Subscriber& one : subscribers) {
+    Sharer& sharer = sharers.emplace_back(std::move(byEmail[one.Record.Email]));
+    for (const ClientInbound& attachment : one.Attachments) sharer.Inbounds.push_back(attachment.InboundId);
+  }
+  content.Service = Together(sharers);
   if (!content.Service.IsServed) return {};
+  std::set<std::int64_t> hindered;
   for (const Hindrance& one : content.Service.Hindrances)
-    for (const std::int64_t id : one.Inbounds)
-      if (const auto inbound = sources_.Inbounds.Get(id); inbound && one.Reason != Hindrance::OldSubscription)
-        content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
-                                                                         : (*inbound)->Row.Remark);
+    if (one.Reason != Hindrance::OldSubscription) hindered.insert(one.Inbounds.begin(), one.Inbounds.end());
+  for (const std::int64_t id : hindered)
+    if (const auto inbound = sources_.Inbounds.Get(id))
+      content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag
+                                                                       : (*inbound)->Row.Remark);
   return {};
 }
 

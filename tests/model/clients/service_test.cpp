@@ -54,10 +54,17 @@ TEST(ClientServiceTest, TellsWhatKeepsAClientFromBeingServed) {
 
 TEST(ClientServiceTest, ASharedSubscriptionIsServedAsWellAsItsBestClient) {
   const ClientService off{false, {{"off"}}}, limited{true, {{"beyondIps"}}}, well;
-  EXPECT_EQ(BestOf({off, limited}), limited);
-  EXPECT_EQ(BestOf({off, well, limited}), well);
-  EXPECT_EQ(BestOf({off}), off);
-  EXPECT_EQ(BestOf({}), well);
+  EXPECT_EQ(Together({{off}, {limited}}), limited);
+  EXPECT_EQ(Together({{off}, {well}, {limited}}), well);
+  EXPECT_EQ(Together({{off}}), off);
+  EXPECT_EQ(Together({}), well);
+
+  const ClientService away{false, {{"serverAway"}}};
+  const ClientService half{true, {{"serverAway", {1}}}};
+  EXPECT_EQ(Together({{well, {1}}, {away, {2}}}), (ClientService{true, {{"serverAway", {2}}}}));
+  EXPECT_EQ(Together({{half, {1, 3}}, {away, {2}}}),
+            (ClientService{true, {{"serverAway", {1}}, {"serverAway", {2}}}}));
+  EXPECT_EQ(Together({{away, {1}}, {away, {2}}}), away);
 }
 
 }  // namespace
