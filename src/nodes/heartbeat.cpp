@@ -63,7 +63,9 @@ void Heartbeats::noteService(const NodeHeartbeat& heartbeat) {
   const LockGuard lock(mutex_);
   NodeService& service = services_[heartbeat.Id];
   const bool isOnline = heartbeat.Status == "online";
-  service.Unanswered = isOnline ? 0 : service.Unanswered + 1;
+  // One that only refuses this panel's token serves its clients all the same.
+  const bool isAlive = isOnline || (heartbeat.Fault && heartbeat.Fault->Field == "apiToken");
+  service.Unanswered = isAlive ? 0 : service.Unanswered + 1;
   if (!isOnline) return;
   service.Stopped = heartbeat.XrayState == "running" ? 0 : service.Stopped + 1;
   service.LeftOut = heartbeat.LeftOut;
