@@ -38,7 +38,7 @@ bool changesInbounds(const Route& route) {
 
 // After a move, a shop that still calls the old server must notice, as what it orders there reaches nobody.
 Result<void> checkPlace(const Services& panel, const Route& route, web::Request& request) {
-  if (!request.ByToken || !changesInbounds(route) ||
+  if (!request.ByToken || !changesInbounds(route) || panel.Runtime.Leadership.Leads() ||
       store::GetLead(panel.Storage.Database) != store::Lead::Replaced ||
       TRY(SenderOf(panel, request)) == changes::Sender::Master)
     return {};

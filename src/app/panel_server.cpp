@@ -96,7 +96,7 @@ void PanelServer::StartJobs() {
   // After a move, the old server must not answer people beside the new one.
   tasks_.Start("bots", [&notify = *front_->Notify,
                         &leadership = panel_.Wings.Runtime.Leadership](const Context& context) {
-    while (!leadership.HasAsked() && context.Sleep(100ms)) {
+    while (!leadership.HasAsked() && context.Sleep(500ms)) {
     }
     notify.ReloadDiscord();
     notify.ReloadTelegram();

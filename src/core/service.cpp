@@ -156,12 +156,11 @@ Result<void> XrayService::RestartXray(Force force) {
 
 void XrayService::tellOfFailedStart(const Error& failure) {
   if (!hooks_.Crashed) return;
-  std::string text;
+  std::vector<std::string> lines;
   if (IsXrayRunning())
-    for (const RefusedPart& inbound : troubles_.Read().LeftOut)
-      text += fmt::format("{}it runs without inbound {}: {}", text.empty() ? "" : "\n", Quoted(inbound.Tag),
-                          inbound.Reason);
-  hooks_.Crashed(text.empty() ? failure : Error{text, {}});
+    for (const RefusedPart& part : troubles_.Read().LeftOut)
+      lines.push_back(fmt::format("it runs without {}: {}", Quoted(part.Tag), part.Reason));
+  hooks_.Crashed(lines.empty() ? failure : Error{Join(lines, "\n"), {}});
 }
 
 Result<void> XrayService::bringInStep(const Planning& planning, const std::string& whyRestart) {

@@ -104,15 +104,19 @@ NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due
   if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
   const bool mustLook = isNewChange(*node) || hasOldResets(*node);
-  const auto behind = store::FindOutdatedMarks(sources_.Database, nodeId);  // the merge forgets them
+  // After a restore, until what the node knows has been merged.
+  const auto isBehind = [&] {
+    const auto marks = store::FindOutdatedMarks(sources_.Database, nodeId);
+    return marks && *marks;
+  };
+  const bool wasBehind = mustLook && isBehind();
   const bool isSeen = !mustLook || merge(context, *node, **remote, {}, outcome) != Progress::NoAnswer;
   if (!isSeen) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
     return outcome;
   }
-  // After a restore, the charge first goes by what was learnt, or whoever has paid since would be cut off
-  // here.
-  if (mustLook && (!behind || *behind)) return outcome;
+  // The charge first goes by what was learnt, or whoever has paid since the backup would be cut off here.
+  if (wasBehind && !isBehind()) return outcome;
   const PushState pushed = reconcile(context, *node, **remote, outcome);
   deliverResets(context, **remote);
   if (merge(context, *node, **remote, pushed, outcome) != Progress::Merged) {

@@ -210,9 +210,9 @@ constexpr Migration migrations[] = {
     {"SwitchedOff", noteSwitchedOff, "2026-12-30"},
 };
 
-// What a version leaves in history_of_seeders, in place of all others' marks: that of the version before,
-// which would else take an operator who goes back to it for a newcomer, and its own. After a release, the
-// next one needs another, and ReleaseBehind a line for this one.
+// What a version leaves in history_of_seeders, in place of all others' marks: the mark of the version before,
+// which would otherwise repeat its migrations if an operator goes back to it, and its own. After a release,
+// the next version needs another one, and ReleaseBehind a line for this one.
 const std::vector<std::string> ownMarks = {"AlertsOfDisturbances", "SwitchedOff"};
 
 Result<std::vector<std::string>> marksIn(db::Handle& handle) {
