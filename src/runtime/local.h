@@ -1,7 +1,7 @@
 // The runtime for this panel: applies changes live to its core and its own protocol servers.
 //
 // It writes no table and changes no counter. Changing an inbound of the core fails while the core isn't
-// running. The protocol servers need the core only for their relays, which it updates later.
+// running. The protocol servers need the core only for their relays.
 #pragma once
 
 #include "core/service.h"
@@ -42,7 +42,6 @@ class Local final : public Runtime {
 
  private:
   Result<void> applyServer(const Inbound& inbound);
-  void letCoreFollow(const Inbound& inbound);
 
   core::XrayService& core_;
   const ApplyInbound apply_;
