@@ -130,6 +130,7 @@ Result<void> Server::Parts::Apply(Change& change) {
     for (const net::Ip& address : lost) Tunnel->Inside().EndFlowsOf(address);
   Udp->CloseLostIn(change.Known);
   std::swap(Known, change.Known);
+  Known.Rename();
   ForwardTargets = std::move(change.Forwards);
   ForwardPorts();
   return listening;

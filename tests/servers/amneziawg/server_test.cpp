@@ -136,6 +136,21 @@ TEST_F(AmneziaWGTest, ChangesOfOneClientAreNoticedByNoOther) {
   EXPECT_EQ(annasHandshake(), first);
 }
 
+TEST_F(AmneziaWGTest, ARenamedClientStaysConnected) {
+  instance.Peers[0].TrafficID = 7;
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  std::ignore = server->CollectTraffic();
+  instance.Peers[0].Email = "anna b";
+  ASSERT_TRUE(server->Update(instance));
+  EXPECT_EQ(anna.Say("still here"), "still here");
+  const auto traffic = server->CollectTraffic();
+  ASSERT_EQ(traffic.size(), 1u);
+  EXPECT_EQ(traffic[0].Email, "anna b");
+}
+
 TEST_F(AmneziaWGTest, TheNextOwnerOfAnAddressInheritsNothing) {
   std::atomic<int> ended = 0;
   test::SmallServer target([&](test::Peer& peer) {

@@ -162,6 +162,22 @@ TEST_F(TuicServerTest, OnlyTheConnectionsOfChangedClientsAreClosed) {
   EXPECT_EQ(stream->Peek(), "one connection\n");
 }
 
+TEST_F(TuicServerTest, ARenamedClientStaysConnected) {
+  const auto client = LogIn(ben);
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  TuicClientSettings renamed = ben;
+  renamed.Email = "benjamin";
+  tuic->UpdateUsers(std::vector{anna, renamed});
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  EXPECT_THAT(tuic->GetActiveEmails(1min), testing::ElementsAre("benjamin"));
+
+  // Whoever has his UUID next isn't he.
+  TuicClientSettings another = renamed;
+  another.TrafficID = 9;
+  tuic->UpdateUsers(std::vector{anna, another});
+  EXPECT_EQ(EndOf(*client), "0x100 tuic: user revoked");
+}
+
 TEST_F(TuicServerTest, OneOfAClientsAddressesCanBeEnded) {
   const auto annas = LogIn(anna);
   const auto bens = LogIn(ben);
