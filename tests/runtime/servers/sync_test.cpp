@@ -76,7 +76,7 @@ class TuicSyncTest : public ServerSyncTest {
   void SetUp() override {
     ServerSyncTest::SetUp();
     if (IsSkipped()) return;
-    sync_.emplace(Database(), Settings(), servers_);
+    sync_.emplace(Database(), Settings(), servers_, nullptr);
   }
 
   servers::tuic::Servers servers_{"secret"};
