@@ -8,12 +8,16 @@
 
 namespace runtime {
 
+bool Local::hasRelay(const Inbound& inbound) const {
+  return RelayPort(inbound.Protocol, inbound.Id) && core_.Live().HasInbound(inbound.Id);
+}
+
 // The clients of a relay follow with those of its server (servers/sync.h), and all else with a comparison.
 Result<void> Local::applyServer(const Inbound& inbound) {
   const bool needsRelay = inbound.Enable && core::NeedsRelay(inbound);
-  const bool hasRelay = RelayPort(inbound.Protocol, inbound.Id) && core_.Live().HasInbound(inbound.Id);
-  if (needsRelay && !hasRelay) core_.MayLack("the relay of inbound " + inbound.Tag, core::Haste::AtOnce);
-  else if (needsRelay != hasRelay || !core::OwnAddressesOf(inbound).empty())
+  const bool isThere = hasRelay(inbound);
+  if (needsRelay && !isThere) core_.MayLack("the relay of inbound " + inbound.Tag, core::Haste::AtOnce);
+  else if (needsRelay != isThere || !core::OwnAddressesOf(inbound).empty())
     core_.MayLack("what has changed with inbound " + inbound.Tag);
   return apply_(inbound.Protocol, inbound.Id);
 }
@@ -26,7 +30,7 @@ Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
 Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
   if (IsServedByCore(inbound.Protocol)) return core_.Live().DelInbound(inbound.Id);
   const Result<void> stopped = apply_(inbound.Protocol, inbound.Id);
-  if (RelayPort(inbound.Protocol, inbound.Id)) std::ignore = core_.Live().DelInbound(inbound.Id);
+  if (hasRelay(inbound)) std::ignore = core_.Live().DelInbound(inbound.Id);
   return stopped;
 }
 

@@ -41,6 +41,7 @@ class Local final : public Runtime {
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 
  private:
+  bool hasRelay(const Inbound& inbound) const;
   Result<void> applyServer(const Inbound& inbound);
 
   core::XrayService& core_;
