@@ -44,8 +44,7 @@ int measure() {
   const Environment environment{{{"TOLVI_BIN_FOLDER", folder.Path()}, {"TOLVI_LOG_FOLDER", folder.Path()}}};
   const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
   const core::Config config = withOneInbound();
-  core::ServerRelays relays;
-  core::XrayService xray(environment, *loader, relays,
+  core::XrayService xray(environment, *loader,
                          {.GetXrayConfig = [&]() -> Result<core::Config> { return config; },
                           .RestartXrayOnClientDisable = []() -> Result<bool> { return false; },
                           .Crashed = {}});

@@ -1,8 +1,7 @@
-// A download through a TUIC server. A relay that sends it takes the place of the core.
+// A download through a TUIC server. Something that sends it takes the place of the core.
 #include "base/encoding/uuid.h"
 #include "net/io/tcp_listener.h"
 #include "quic_peers.h"
-#include "servers/relay/socks_server.h"
 #include "servers/tuic/server.h"
 #include "servers/tuic/wire.h"
 #include "table.h"
@@ -14,44 +13,41 @@ using namespace std::string_literals;
 using servers::tuic::TuicClientSettings;
 
 constexpr const char* password = "password";
+constexpr const char* secret = "secret";
 const std::string request = "\5\1\1\x7f\0\0\1\0\x50"s;  // Connect
 
 // One connection at a time.
-class Relay {
+class Core {
  public:
-  Relay() {
+  Core() {
     const auto accept = [this](std::unique_ptr<net::TcpSocket> connection, const net::Endpoint&) {
       connection_ = std::move(connection);
-      connection_->OnChange([this, visit = servers::SocksVisit(password), left = downloadSize]() mutable {
-        if (greet(visit)) SendDownload(*connection_, left);
+      connection_->OnChange([this, isAsked = false, left = downloadSize]() mutable {
+        if (!isAsked) isAsked = answer();
+        if (isAsked) SendDownload(*connection_, left);
       });
     };
     loop_->Call([&] { listener_ = net::TcpListener::Open(*loop_, loopback, accept).Take(); });
   }
 
-  ~Relay() {
+  ~Core() {
     loop_->Call([&] {
       connection_.reset();
       listener_.reset();
     });
   }
 
-  net::Endpoint Local() const { return listener_->Local(); }
+  servers::Relay Relay() const { return servers::RelayOn(listener_->Local().Port, secret); }
 
  private:
   // Returns whether the client has made its request.
-  bool greet(servers::SocksVisit& visit) {
-    while (!visit.Wanted()) {
-      const auto step = visit.Receive(connection_->Peek());
-      if (step.Taken == 0) return false;
-      connection_->Consume(step.Taken);
-      connection_->Write(step.Answer);
-      if (visit.Wanted()) connection_->Write(AnswerOf(servers::SocksReply::Granted));
-    }
-    return true;
+  bool answer() {
+    if (connection_->Peek().empty()) return false;
+    connection_->Consume(connection_->Peek().size());
+    return connection_->Write({"\0\0", servers::VlessAnswerSize}) > 0;
   }
 
-  const std::unique_ptr<net::Loop> loop_ = net::Loop::Start("relay").Take();
+  const std::unique_ptr<net::Loop> loop_ = net::Loop::Start("core").Take();
   std::unique_ptr<net::TcpListener> listener_;
   std::unique_ptr<net::TcpSocket> connection_;
 };
@@ -65,13 +61,13 @@ TuicClientSettings user(int number) {
 // An inbound with this many users, some of them connected.
 class Server {
  public:
-  Server(const Relay& relay, int users, int connected)
-      : server_(start(relay, users)), clients_(server_->Local(), connected, logIn) {}
+  Server(const Core& core, int users, int connected)
+      : server_(start(core, users)), clients_(server_->Local(), connected, logIn) {}
 
   std::size_t Download() { return clients_.Download(request); }
 
  private:
-  static std::unique_ptr<servers::tuic::Server> start(const Relay& relay, int users) {
+  static std::unique_ptr<servers::tuic::Server> start(const Core& core, int users) {
     const net::KeyPair keys = net::SelfSigned({"example.com"}).Take();
     servers::tuic::Instance instance{.Listen = "127.0.0.1"};
     instance.Server.Certificate = keys.CertificatePem;
@@ -79,7 +75,7 @@ class Server {
     instance.Server.CongestionControl = "new_reno";  // as the bare layer
     instance.Server.LogLevel = "error";
     for (int i = 0; i < users; ++i) instance.Clients.push_back(user(i));
-    return servers::tuic::Server::Start({.Address = relay.Local(), .Password = password}, instance).Take();
+    return servers::tuic::Server::Start(core.Relay(), instance).Take();
   }
 
   static void logIn(net::quic::Client& client, int number) {
@@ -100,8 +96,8 @@ int main() {
   AllowManyDescriptors();
   const Origin origin;
   Clients bare(origin.Local(), 1);
-  const Relay relay;
-  Server small(relay, 1, 1), large(relay, 10'000, 1'000);
+  const Core core;
+  Server small(core, 1, 1), large(core, 10'000, 1'000);
   const auto download = [&] { return small.Download(); };
 
   bool holds = AtLeast("speed of a TUIC stream, beside the bare QUIC layer", 0.7, download,

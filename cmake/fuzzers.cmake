@@ -3,7 +3,7 @@
 #
 #   tools/install fuzz
 #   cmake --preset fuzz && cmake --build --preset fuzz
-#   build/fuzz/fuzz_socks_answers -max_total_time=600
+#   build/fuzz/fuzz_relay_frames -max_total_time=600
 #
 # A fault ends the program, which writes the bytes that cause it to a file. Some need examples to get far, which lie in
 # fuzz/corpus/NAME. They go behind a folder for what is found:
@@ -27,7 +27,7 @@ endfunction()
 
 set(addresses base/threads/context.cpp base/random.cpp base/result.cpp base/text/text.cpp net/address_guard.cpp net/io/endpoint.cpp
               net/io/keyed_hash.cpp servers/relay/address.cpp)
-fuzzer(socks_answers servers/relay/socks.cpp ${addresses})
+fuzzer(relay_frames servers/relay/vless.cpp servers/relay/socks_server.cpp ${addresses})
 fuzzer(tuic_commands servers/tuic/wire.cpp servers/tuic/reassembler.cpp ${addresses})
 fuzzer(socks_visits servers/relay/socks_server.cpp ${addresses})
 fuzzer(dns_replies servers/amneziawg/dns_message.cpp ${addresses})

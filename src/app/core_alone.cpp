@@ -29,7 +29,7 @@ Result<std::unique_ptr<CoreAlone>> CoreAlone::Start(const Environment& environme
 
 CoreAlone::CoreAlone(const Environment& environment)
     : loader_(core::Loader::Create(environment)),
-      xray_(environment, *loader_, relays_, hooksWithoutDatabase()),
+      xray_(environment, *loader_, hooksWithoutDatabase()),
       traffic_(xray_.Counters(), environment, [] { return Result<void>(); }) {}
 
 CoreAlone::~CoreAlone() {

@@ -24,7 +24,6 @@ class CoreAlone {
   void keepTraffic();
 
   const std::unique_ptr<core::Loader> loader_;
-  core::ServerRelays relays_;
   core::XrayService xray_;
   changes::UnchargedTraffic traffic_;
 };

@@ -349,6 +349,33 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
   return done;
 }
 
+void LiveCore::SetUsers(const std::string& protocol, std::int64_t inboundId,
+                        const std::vector<json::object>& users) {
+  const auto run = sources_.Latest.Running();
+  if (!run) return;
+  const std::string tag = run->Names->Tags().Of(inboundId);
+  const auto [surplus, missing] = run->Served->Compare(protocol, tag, users);
+  std::vector<Result<void>> done;
+  for (std::size_t first = 0; first < surplus.size(); first += mostInTurn) {
+    std::vector<Change> removals;
+    for (const std::string& name :
+         std::span(surplus).subspan(first, std::min(mostInTurn, surplus.size() - first)))
+      removals.push_back(removal(tag, name));
+    std::ranges::move(changeAtOnce(run, removals), std::back_inserter(done));
+  }
+  std::vector<AccountChange> additions;
+  for (const json::object& user : missing) additions.push_back({.Next = user});
+  std::ranges::move(ChangeUsers(protocol, inboundId, additions), std::back_inserter(done));
+  if (std::ranges::any_of(done, [](const auto& one) { return !one && !IsMissingUserErr(one.error()); }))
+    sources_.Owed.Add(Debt::Comparison, "the clients of a relay", 0s);
+}
+
+bool LiveCore::HasInbound(std::int64_t inboundId) const {
+  const auto run = sources_.Latest.Running();
+  const std::string tag = run ? run->Names->Tags().Of(inboundId) : "";
+  return !tag.empty() && run->Notes.HasInbound(*run->Process->GetConfig(), tag);
+}
+
 // Returns the client with his name in the core, or nullopt if he must wait for a rule.
 std::optional<json::object> LiveCore::admit(Run& run, const std::string& protocol, const json::object& client,
                                             const People& people) {

@@ -58,6 +58,13 @@ class LiveCore {
   std::vector<Result<void>> ChangeUsers(const std::string& protocol, std::int64_t inboundId,
                                         std::span<const AccountChange> changes);
 
+  // Makes these the users of an inbound: of a relay, when its server is about to let them in. Does nothing if
+  // the core has no such inbound. What fails is left to a comparison at once.
+  void SetUsers(const std::string& protocol, std::int64_t inboundId, const std::vector<json::object>& users);
+
+  // Whether the running core is known to have the inbound.
+  bool HasInbound(std::int64_t inboundId) const;
+
   // Ends what those who have left since the last call have open; see Roster::TakeLeavers. What can't be ended
   // is owed a restart, which waits a few minutes for others. Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);

@@ -14,7 +14,6 @@
 namespace core {
 
 enum class Debt {
-  Relays,  // the accounts of relays may have changed
   Comparison,  // the core may lack something that is stored
   Retry,  // a part of what is stored doesn't run; to be tried again as long as the core runs
   Restart,  // only another process helps, even if nothing differs
@@ -48,7 +47,7 @@ class Owed {
     std::size_t More = 0;  // reasons that are not listed
   };
 
-  Guarded<std::array<Entry, 4>> entries_;  // by Debt
+  Guarded<std::array<Entry, 3>> entries_;  // by Debt
 };
 
 }  // namespace core

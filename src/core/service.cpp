@@ -20,10 +20,6 @@ constexpr auto answerTime = 4s;
 constexpr auto patienceOfCallers = 1s;
 constexpr int mostMissedAnswers = 3;
 
-// The clients of a relay wait while it is replaced and all its accounts are tried. With tens of thousands
-// that takes seconds, so changes that come one after the other are collected for this many times as long.
-constexpr int pauseOfRelays = 5;
-
 // What the running core lacks.
 Config newcomers(const Update& update) {
   Config added{.Names = update.Next.Names};
@@ -41,10 +37,9 @@ Config newcomers(const Update& update) {
 // shows, and the core is stopped or changed as a whole only in a Starter::Turn. Live changes go on meanwhile;
 // they are noted in the run, and a comparison is owed after each that met a decision.
 
-XrayService::XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks)
+XrayService::XrayService(const Environment& environment, Loader& loader, Hooks hooks)
     : environment_(environment),
       loader_(loader),
-      relays_(relays),
       hooks_(std::move(hooks)),
       lastServed_(environment),
       live_({.Latest = latest_,
@@ -66,7 +61,6 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
       starter_(
           {.Environment = environment_,
            .Loader = loader_,
-           .Relays = relays,
            .Latest = latest_,
            .Counters = counters_,
            .Online = online_,
@@ -74,7 +68,7 @@ XrayService::XrayService(const Environment& environment, Loader& loader, ServerR
            .Owed = owed_,
            .LastServed = lastServed_},
           {.GetConfigWith = hooks_.GetConfigWith, .Starting = hooks_.Starting, .Crashed = hooks_.Crashed}),
-      updater_({.Loader = loader_, .Relays = relays, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
+      updater_({.Loader = loader_, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
 
 // The core calls back when it ends, so it ends first.
 XrayService::~XrayService() { latest_.Set(nullptr); }
@@ -99,8 +93,6 @@ void XrayService::PayDebts(Pay pay) {
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
   live_.SearchLeavers();
   live_.EndFloods();
-  if (owed_.IsDue(Debt::Relays) && std::chrono::steady_clock::now() >= relaysRestUntil_.load())
-    followRelays();
   if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);
   // The watchdog retries a core that is down.
   const bool isRetryDue = IsXrayRunning() && owed_.IsDue(Debt::Retry);
@@ -170,7 +162,8 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   if (!stored) return serveUnread(planning, stored.error());
   const std::shared_ptr<Run> running = latest_.Running();
   planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
-  if (running) *stored = inCore(*running, *stored);
+  // What is stored has the clients' emails, and everything below compares and sends their names in the core.
+  if (running) *stored = running->InCore(*stored);
   const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
                                     : starter_.StartWhatCan(planning, *stored);
   return done || !DidXrayCrash() ? done : starter_.StartWithEarlier(planning, &*stored, done.error());
@@ -185,15 +178,8 @@ Result<void> XrayService::serveUnread(const Planning& planning, const Error& unr
   // A core that was started from its file has no template, but only the clients matter here.
   const std::string text = run->Process->GetConfig()->Template;
   if (const auto next = hooks_.GetConfigWith(text.empty() ? "{}" : text))
-    followClients(planning, *run, changes, inCore(*run, *next));
+    followClients(planning, *run, changes, run->InCore(*next));
   return troubles_.HoldBack(unread);
-}
-
-// What is stored has the clients' emails, and everything below compares and sends their names in the core.
-Config XrayService::inCore(const Run& run, const Config& stored) const {
-  Config config = run.InCore(stored);
-  relays_.SetNames(run.Names);
-  return config;
 }
 
 // Brings a running core to the stored configuration, or as near to it as the core allows. Leaves out of
@@ -232,12 +218,12 @@ Result<void> XrayService::applyOrRestart(const Planning& planning, const Update&
 // The one place that decides what a running core needs. Fails with NeedsRestart if that is a restart.
 Result<void> XrayService::applyLive(const Planning& planning, const Update& update) {
   if (update.Of.Api && !update.Of.Api->Answers(answerTime)) return FailAs(NeedsRestart, "it doesn't answer");
-  HotDiff plan = TRY(ComputeHotDiff(update.Running, update.Next));
+  const HotDiff plan = TRY(ComputeHotDiff(update.Running, update.Next));
   if (update.Changes.NeedsRestart(plan, update.Next))
     return FailAs(NeedsRestart, "a live change has failed, and nobody knows how far it came");
   // Test first: the old inbounds are already gone by the time the core refuses their replacements.
   if (!plan.ChangesUsersOnly()) TRY(testConfig(update.Next));
-  return updater_.Apply(planning, update, std::move(plan));
+  return updater_.Apply(planning, update, plan);
 }
 
 // The core's own check binds nothing, and one inbound without its socket ends the whole core.
@@ -297,32 +283,12 @@ void XrayService::followClients(const Planning& planning, Run& run, const LiveCh
   const auto recorded = run.Process->GetConfig();
   const Config served = StillServed(changes.Apply(*recorded, next), next);
   const Update update{run, changes, served, changes.Apply(*recorded, served)};
-  Result<HotDiff> plan = ComputeHotDiff(update.Running, served);
+  const Result<HotDiff> plan = ComputeHotDiff(update.Running, served);
   if (plan && plan->Empty()) return;
-  Result<void> done =
-      plan ? updater_.Apply(planning, update, *std::move(plan)) : tl::unexpected(plan.error());
+  Result<void> done = plan ? updater_.Apply(planning, update, *plan) : tl::unexpected(plan.error());
   if (!done && done.error().Is(NeedsRestart) && TestWhole(loader_, served))
     done = starter_.Replace(planning, served);
   logger::WarnIfFailed(done, "the running core doesn't follow its clients");
-}
-
-void XrayService::followRelays() {
-  const Planning planning = plans_.Lock();
-  const auto now = [] { return std::chrono::steady_clock::now(); };
-  const auto start = now();
-  std::ignore = owed_.Take(Debt::Relays);  // first, as more may change while the configuration is built
-  if (const auto followed = replaceRelays(planning); !followed)
-    logger::Info("the relays of the running core are not replaced yet: {}", followed.error().Text);
-  relaysRestUntil_ = now() + pauseOfRelays * (now() - start);
-}
-
-Result<void> XrayService::replaceRelays(const Planning& planning) {
-  const std::shared_ptr<Run> run = latest_.Running();
-  if (!run || !run->Api || starter_.IsStopped()) return {};
-  const LiveChanges changes = run->Notes.Read();
-  const Config stored = inCore(*run, TRY(hooks_.GetXrayConfig()));
-  return updater_.ApplyRelays(planning,
-                              {*run, changes, stored, changes.Apply(*run->Process->GetConfig(), stored)});
 }
 
 // State -----------------------------------------------------------------------------------------------------

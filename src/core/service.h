@@ -65,7 +65,7 @@ class XrayService {
     // Called when the core exits unexpectedly. Must not block.
     std::function<void(const Error&)> Crashed;
   };
-  XrayService(const Environment& environment, Loader& loader, ServerRelays& relays, Hooks hooks);
+  XrayService(const Environment& environment, Loader& loader, Hooks hooks);
   ~XrayService();
 
   // Brings the core in sync with the stored configuration: does nothing, changes it live, or restarts it if
@@ -88,11 +88,6 @@ class XrayService {
   // Records that the core may lack something that is stored. PayDebts compares it with what is stored within
   // half a minute, or at once if that is asked for or the core is down. Never blocks.
   void MayLack(const std::string& what, Haste haste = Haste::Soon);
-
-  // Records that the accounts of relays may have changed. PayDebts replaces these relays without a comparison
-  // of the whole configuration, so that new clients of the panel's own protocol servers get in at once. Never
-  // blocks.
-  void SetRelaysChanged() { owed_.Add(Debt::Relays, "the accounts of relays", {}); }
 
   // Ends the connections of those who have left the core, and does what else is due. A job runs this every
   // second. Pay::All also does what can wait, and waits for what another thread is doing.
@@ -152,7 +147,6 @@ class XrayService {
  private:
   void tellOfFailedStart(const Error& failure);
   Result<void> bringInStep(const Planning& planning, const std::string& whyRestart);
-  Config inCore(const Run& run, const Config& stored) const;
   Result<void> serveUnread(const Planning& planning, const Error& unread);
   Result<void> reconcile(const Planning& planning, Run& run, const LiveChanges& changes, Config& next,
                          const std::string& whyRestart);
@@ -162,13 +156,10 @@ class XrayService {
   Result<void> testConfig(const Config& next) const;
   tl::unexpected<Error> refuse(const std::vector<std::string>& reasons) const;
   void followClients(const Planning& planning, Run& run, const LiveChanges& changes, const Config& next);
-  void followRelays();
-  Result<void> replaceRelays(const Planning& planning);
   void remember(const Planning& planning, const std::shared_ptr<const Config>& running);
 
   const Environment& environment_;
   Loader& loader_;
-  ServerRelays& relays_;
   const Hooks hooks_;
   GuardedPlans plans_;
   LatestRun latest_;
@@ -180,7 +171,6 @@ class XrayService {
   LiveCore live_;
   Starter starter_;
   LiveUpdater updater_;
-  std::atomic<std::chrono::steady_clock::time_point> relaysRestUntil_{};
 };
 
 }  // namespace core

@@ -87,8 +87,6 @@ Result<void> Starter::Replace(const Planning& planning, const Config& config) {
   if (isStopped_) return {};
   hooks_.Starting();
   const std::shared_ptr<Run> run = sources_.Latest.Running();
-  if (run) sources_.Relays.Invalidate(*run->Process->GetConfig());
-  sources_.Relays.Invalidate(next);
   // Wait for the old core to exit: it shares its ports with the new one, and would take some of the
   // connections.
   if (run)
@@ -97,15 +95,11 @@ Result<void> Starter::Replace(const Planning& planning, const Config& config) {
   turn->Clear();
   TRY(start(turn, planning, next, served));
   std::ignore = sources_.Owed.Take(Debt::Restart);
-  sources_.Relays.SetNames(next.Names);
-  Result<void> published = sources_.Relays.Publish(next);
-  if (!published) sources_.Owed.Add(Debt::Comparison, "a relay that doesn't respond", Owed::Soon);
-  return published;
+  return {};
 }
 
 std::shared_ptr<Run> Starter::begin(const Turn&, const Config& next, const std::shared_ptr<Roster>& served) {
-  const auto crashed = [this](const Error& error, const Config& config) {
-    sources_.Relays.Invalidate(config);  // dials wait; the next core isn't started before this returns
+  const auto crashed = [this](const Error& error) {
     if (!sources_.Latest.IsStarting && hooks_.Crashed) hooks_.Crashed(error);
   };
   auto run = std::make_shared<Run>(std::make_shared<Process>(sources_.Environment, next, crashed), served);

@@ -7,7 +7,6 @@
 #pragma once
 
 #include "core/live/overrides.h"
-#include "core/live/server_relays.h"
 #include "core/live_core.h"
 #include "core/moved_ports.h"
 #include "core/readings/online.h"
@@ -41,7 +40,6 @@ class Starter {
   struct Sources {
     const ::Environment& Environment;
     core::Loader& Loader;
-    ServerRelays& Relays;
     LatestRun& Latest;
     TrafficCounters& Counters;
     OnlineClients& Online;

@@ -72,9 +72,3 @@ std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId) {
   const RelayPorts& ports = ProtocolOf(protocol).Relays;
   return ports.Count ? ports.First + (std::max<std::int64_t>(inboundId, 1) - 1) % ports.Count : 0;
 }
-
-const ProtocolInfo* FindRelayedProtocol(std::int64_t port) {
-  const auto found =
-      std::ranges::find_if(Protocols(), [&](const auto& protocol) { return protocol.Relays.Include(port); });
-  return found == Protocols().end() ? nullptr : &*found;
-}

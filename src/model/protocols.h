@@ -56,6 +56,3 @@ std::vector<std::string> RelayedProtocols();
 // Returns the port of the inbound's relay, or 0 if its protocol has none. A range is shorter than that of the
 // ids, so several ids may get the same port.
 std::int64_t RelayPort(std::string_view protocol, std::int64_t inboundId);
-
-// Returns the protocol whose relays have the port, or null.
-const ProtocolInfo* FindRelayedProtocol(std::int64_t port);

@@ -2,21 +2,23 @@
 
 #include "core/api/client.h"
 #include "core/assembly/inbound_config.h"
+#include "core/assembly/relays.h"
 #include "model/protocols.h"
 #include "runtime/forms.h"
 
 namespace runtime {
 
-// The core has a relay for many inbounds of the panel's own servers, which lists the clients. It can be
-// replaced live.
-void Local::letCoreFollow(const Inbound& inbound) {
-  if (!RelayPort(inbound.Protocol, inbound.Id)) return;
-  core_.SetRelaysChanged();
-  core_.MayLack("the clients of a relay");  // what a relay can't follow alone, such as the routing
+bool Local::hasRelay(const Inbound& inbound) const {
+  return RelayPort(inbound.Protocol, inbound.Id) && core_.Live().HasInbound(inbound.Id);
 }
 
+// The clients of a relay follow with those of its server (servers/sync.h), and all else with a comparison.
 Result<void> Local::applyServer(const Inbound& inbound) {
-  letCoreFollow(inbound);
+  const bool needsRelay = inbound.Enable && core::NeedsRelay(inbound);
+  const bool isThere = hasRelay(inbound);
+  if (needsRelay && !isThere) core_.MayLack("the relay of inbound " + inbound.Tag, core::Haste::AtOnce);
+  else if (needsRelay != isThere || !core::OwnAddressesOf(inbound).empty())
+    core_.MayLack("what has changed with inbound " + inbound.Tag);
   return apply_(inbound.Protocol, inbound.Id);
 }
 
@@ -26,8 +28,10 @@ Result<void> Local::AddInbound(const Context&, const Inbound& inbound) {
 }
 
 Result<void> Local::DelInbound(const Context&, const Inbound& inbound) {
-  if (!IsServedByCore(inbound.Protocol)) return applyServer(inbound);
-  return core_.Live().DelInbound(inbound.Id);
+  if (IsServedByCore(inbound.Protocol)) return core_.Live().DelInbound(inbound.Id);
+  const Result<void> stopped = apply_(inbound.Protocol, inbound.Id);
+  if (hasRelay(inbound)) std::ignore = core_.Live().DelInbound(inbound.Id);
+  return stopped;
 }
 
 Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, const Inbound& inbound) {
@@ -36,7 +40,6 @@ Result<void> Local::UpdateInbound(const Context& context, const Inbound& old, co
   if (isCores && IsServedByCore(old.Protocol) && inbound.Enable)
     return core_.Live().ReplaceInbound(core::GenXrayInboundConfig(inbound));
   std::ignore = DelInbound(context, old);  // the inbound may not have been running
-  letCoreFollow(inbound);
   return inbound.Enable ? AddInbound(context, inbound) : Result<void>();
 }
 
@@ -44,7 +47,6 @@ std::vector<Result<void>> Local::ChangeAccounts(const Context&, const Inbound& i
                                                 const std::vector<core::AccountChange>& changes) {
   if (IsServedByCore(inbound.Protocol))
     return core_.Live().ChangeUsers(inbound.Protocol, inbound.Id, changes);
-  letCoreFollow(inbound);
   return std::vector<Result<void>>(changes.size());
 }
 

@@ -1,7 +1,7 @@
 // The runtime for this panel: applies changes live to its core and its own protocol servers.
 //
 // It writes no table and changes no counter. Changing an inbound of the core fails while the core isn't
-// running. The protocol servers need the core only for their relays, which it updates later.
+// running. The protocol servers need the core only for their relays.
 #pragma once
 
 #include "core/service.h"
@@ -41,8 +41,8 @@ class Local final : public Runtime {
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 
  private:
+  bool hasRelay(const Inbound& inbound) const;
   Result<void> applyServer(const Inbound& inbound);
-  void letCoreFollow(const Inbound& inbound);
 
   core::XrayService& core_;
   const ApplyInbound apply_;

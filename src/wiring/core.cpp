@@ -19,7 +19,6 @@ Result<core::People> peopleCalled(db::Database& database, const std::vector<std:
 
 Core::Core(Storage& storage, Servers& servers, Hooks hooks)
     : Loader(core::Loader::Create(storage.Environment)),
-      Relays(servers.RelayGates, *Loader),
       Hosts(hooks.PublicAddresses, SteadyClock),
       Builder(
           {.Database = storage.Database,
@@ -38,7 +37,7 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
               .Loader = *Loader,
               .Builder = Builder,
               .Hosts = Hosts}),
-      Xray(storage.Environment, *Loader, Relays,
+      Xray(storage.Environment, *Loader,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
             .FindPeople = [&storage](auto& emails) { return peopleCalled(storage.Database, emails); },

@@ -5,7 +5,6 @@
 #include "core/assembly/builder.h"
 #include "core/bridges.h"
 #include "core/geodata/store.h"
-#include "core/live/relay_sync.h"
 #include "core/queries.h"
 #include "core/service.h"
 #include "core/template/template.h"
@@ -27,7 +26,6 @@ struct Core {
   Core(Storage& storage, Servers& servers, Hooks hooks);
 
   const std::unique_ptr<core::Loader> Loader;
-  core::RelaySync Relays;
   net::OwnHosts Hosts;
   const core::Builder Builder;
   const core::Trials Trials;

@@ -13,14 +13,14 @@ namespace wiring {
 struct Servers {
   struct Hooks {
     std::function<void()> EgressMoved;  // see runtime::AmneziaWGSync
+    runtime::TellCore TellCore;  // for all servers with relays
   };
   Servers(Storage& storage, Hooks hooks);
 
-  // The servers log in with it at their relays in the core, and so does the core at the server for its
-  // AmneziaWG outbounds.
+  // The servers' clients are known by it at their relays in the core (servers::RelayId), and the core logs in
+  // with it at the server for its AmneziaWG outbounds.
   const std::string Password;
 
-  servers::RelayGates RelayGates;
   servers::tuic::Servers Tuic;
   servers::amneziawg::Servers AmneziaWG;
   servers::amneziawg::Outbounds AmneziaWGOutbounds;

@@ -1,6 +1,7 @@
 #include "wiring/wings.h"
 
 #include "base/logging/logger.h"
+#include "core/assembly/relays.h"
 #include "core/template/dns.h"
 #include "store/nodes/data_id.h"
 #include "subscription/routing/payload.h"
@@ -28,7 +29,8 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                   },
               .ClashRules = subscription::CheckClashRules,
               .HoldsPort = hooks.HoldsPort}),
-      Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); }}),
+      Servers(Storage, {.EgressMoved = [this] { Core.Xray.MayLack("the way to AmneziaWG outbounds"); },
+                        .TellCore = [this](auto id, auto& clients) { tellCore(id, clients); }}),
       Core(Storage, Servers,
            {.Publish = hooks.Publish,
             .SettleTraffic = [this] { Traffic.Charge.SettleTraffic(); },
@@ -63,6 +65,13 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
       Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
       Nodes(Storage, Core, Host, Runtime, Changes, Traffic, hooks.Publish) {}
+
+void Wings::tellCore(std::int64_t inboundId, const std::vector<runtime::Admitted>& clients) {
+  std::vector<json::object> relayed;
+  for (const auto& [row, email] : clients)
+    relayed.push_back(core::RelayedClient(Servers.Password, row, email));
+  Core.Xray.Live().SetUsers("vless", inboundId, relayed);
+}
 
 void Wings::bookTraffic() {
   std::ignore = Core.Xray.ReadCounters();  // what it can't read now, its job reads later

@@ -52,6 +52,8 @@ struct Wings {
   wiring::Nodes Nodes;
 
  private:
+  void tellCore(std::int64_t inboundId, const std::vector<runtime::Admitted>& clients);
+
   // See changes::Hooks::BookTraffic.
   void bookTraffic();
 

@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "app/panel_fixture.h"
+#include "app/core_panel_fixture.h"
 #include "core/config/bind_conflicts.h"
 #include "model/protocols.h"
 #include "net/certificates.h"
@@ -15,7 +15,9 @@
 namespace {
 
 using testing::Contains;
+using testing::ElementsAre;
 using testing::Field;
+using testing::StartsWith;
 
 // Where the defaults don't do.
 json::object settingsOf(std::string_view protocol) {
@@ -136,6 +138,31 @@ TEST_P(OwnServersTest, AnImportAndThePanelsEndStopThem) {
   for (const Served& served : after) EXPECT_FALSE(served.IsServed()) << served.Protocol;
 }
 
+class RelayedClientsTest : public test::CorePanelTest {};
+
+TEST_P(RelayedClientsTest, AreKnownToTheCoreBeforeTheirServerLetsThemIn) {
+  for (const std::string& protocol : RelayedProtocols()) {
+    json::object settings = settingsOf(protocol);
+    settings["clients"] = json::array();
+    const json::object inbound = Succeed("/inbounds/add", {{"enable", true},
+                                                           {"listen", "127.0.0.1"},
+                                                           {"port", test::FreePort()},
+                                                           {"protocol", protocol},
+                                                           {"settings", settings}})
+                                     .at("obj")
+                                     .as_object();
+    Wings().Core.Xray.PayDebts(core::XrayService::Pay::All);
+    standin->Calls();
+    const std::string email = "client-" + protocol;
+    Succeed("/clients/add", {{"client", {{"email", email}}}, {"inboundIds", json::array{inbound.at("id")}}});
+    const std::string tag(FindText(inbound, "tag"));
+    EXPECT_THAT(standin->Calls(), ElementsAre(StartsWith(fmt::format("AddUser {} {}", tag, email))));
+    Succeed("/clients/del/" + email, {});
+    EXPECT_THAT(standin->Calls(), ElementsAre(StartsWith(fmt::format("RemoveUser {} {}", tag, email))));
+  }
+}
+
 TEST_ON_BOTH_ENGINES(OwnServersTest);
+TEST_ON_BOTH_ENGINES(RelayedClientsTest);
 
 }  // namespace

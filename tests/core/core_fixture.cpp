@@ -40,7 +40,7 @@ core::InboundConfig Vless(const std::string& tag, const std::vector<std::string>
 }
 
 CoreTest::CoreTest()
-    : xray(environment, *loader, relays,
+    : xray(environment, *loader,
            {.GetXrayConfig = [this]() -> Result<core::Config> {
               if (isDatabaseAway) return Fail("the database is away");
               return Stored();

@@ -48,7 +48,6 @@ class CoreTest : public testing::Test {
   StandinCore standin{folder / "bin"};
   const Environment environment{{{"TOLVI_BIN_FOLDER", folder / "bin"}, {"TOLVI_LOG_FOLDER", folder / "log"}}};
   const std::unique_ptr<core::Loader> loader = core::Loader::Create(environment);
-  core::ServerRelays relays;
   core::People people;  // whom the panel knows
   std::function<void()> whileAChangeIsPrepared;  // runs once
   std::function<void()> beforeACoreStarts = [] {};

@@ -188,6 +188,35 @@ TEST_F(XrayServiceTest, ANameIsGivenOnceAsLongAsTheCoreRuns) {
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann")) << "a new core, a new name";
 }
 
+TEST_F(XrayServiceTest, ARelayGetsTheClientsOfItsServer) {
+  const auto client = [](const std::string& email, int row) {
+    return json::object{{"email", email}, {"id", fmt::format("{:032x}", row)}, {"level", 4294967295}};
+  };
+  core::InboundConfig relay = test::Vless("in-1", {});
+  relay.IsRelay = true;
+  const auto store = [&](const core::People& known) {
+    people = known;
+    json::array clients;
+    for (const auto& [email, row] : known) clients.push_back(client(email, static_cast<int>(row)));
+    relay.Settings = {CompactJson({{"clients", clients}, {"decryption", "none"}})};
+    EditInbound(1, relay);
+    Edit([&](core::Config& config) { config.People = std::make_shared<core::People>(people); });
+  };
+  store({{"ann", 1}});
+  Start();
+  EXPECT_TRUE(xray.Live().HasInbound(1));
+  EXPECT_FALSE(xray.Live().HasInbound(2));
+
+  store({{"ben", 2}});
+  xray.Live().SetUsers("vless", 1, {client("ben", 2)});
+  EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", testing::EndsWith(" level 4294967295")));
+  store({{"bob", 2}});
+  xray.Live().SetUsers("vless", 1, {client("bob", 2)});
+  xray.Live().SetUsers("vless", 2, {client("bob", 2)});
+  ASSERT_TRUE(xray.RestartXray(Force::No));
+  EXPECT_THAT(standin.Calls(), IsEmpty()) << "he is the same, and the comparison knows";
+}
+
 // Rules, counters and connections that go on know an inbound by its tag.
 TEST_F(XrayServiceTest, ATagIsGivenOnceAsLongAsTheCoreRuns) {
   core::InboundConfig staff = test::Vless("in-1", {"ann"});

@@ -1,5 +1,7 @@
 #include "model/protocols.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "base/files/files.h"
@@ -46,11 +48,10 @@ TEST(ProtocolsTest, RelayPortsRepeatAndBelongToOneProtocol) {
   EXPECT_EQ(RelayPort("tuic", 1001), 64001);
   EXPECT_EQ(RelayPort("amneziawg", 435), 65535);
   EXPECT_EQ(RelayPort("amneziawg", 436), 65101);
-  for (const ProtocolInfo& protocol : Protocols()) {
-    const RelayPorts& ports = protocol.Relays;
-    for (std::int64_t port = ports.First; port < ports.First + ports.Count; ++port)
-      ASSERT_EQ(FindRelayedProtocol(port), &protocol) << protocol.Name << " shares port " << port;
-  }
+  std::set<std::int64_t> taken;
+  for (const ProtocolInfo& protocol : Protocols())
+    for (std::int64_t port = protocol.Relays.First; protocol.Relays.Include(port); ++port)
+      ASSERT_TRUE(taken.insert(port).second) << protocol.Name << " shares port " << port;
 }
 
 TEST(ProtocolsTest, EveryOwnServerSaysWhatItListensOnAndWhichNodesHaveIt) {

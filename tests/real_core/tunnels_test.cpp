@@ -104,6 +104,8 @@ TEST_P(TunnelsTest, ATuicClientDownloadsUntilItsQuotaWhileOthersGoOn) {
   EXPECT_TRUE(ofBen.IsAlive());
 
   comeAndGoBeside(ofBen, inbound);
+  addClient(inbound, {{"email", "dora"}});
+  EXPECT_TRUE(tuicApp(inbound, "dora").Download()) << "she waits for no comparison";
 }
 
 TEST_P(TunnelsTest, AnAmneziaWGClientDownloadsUntilItsQuotaWhileOthersGoOn) {

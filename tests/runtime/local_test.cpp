@@ -99,7 +99,8 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
     EXPECT_TRUE(local.UpdateInbound(context, inboundOf(from, "in-1"), inboundOf(to, "in-1")));
     EXPECT_EQ(Told(), servers) << from << " to " << to;
     EXPECT_EQ(standin.Calls(), core) << from << " to " << to;
-    EXPECT_FALSE(xray.Debts().IsDue(core::Debt::Comparison)) << from << " to " << to;
+    const std::string owed = xray.Debts().Take(core::Debt::Comparison);
+    EXPECT_EQ(owed, to == std::string("tuic") ? "the relay of inbound in-1" : "") << from << " to " << to;
   }
 
   Inbound off = inboundOf("amneziawg", "in-1");

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/process/child_process.h"
-#include "net/io/endpoint.h"
+#include "servers/relay/dial.h"
 #include "support/standin_core.h"
 #include "support/temporary_folder.h"
 
@@ -11,15 +11,18 @@ namespace servers {
 
 class RelayCore {
  public:
-  // Every email has an account with the password. If a port is given, the core runs in the network of the
-  // calling thread; see WithOwnNetwork.
-  RelayCore(const std::vector<std::string>& emails, const std::string& password, std::int64_t ownPort = 0);
+  // Knows the clients anna and ben, with and without their traffic rows 7 and 8. If a port is given, the core
+  // runs in the network of the calling thread; see WithOwnNetwork.
+  explicit RelayCore(std::int64_t ownPort = 0);
 
-  // Where the relay listens.
-  net::Endpoint Address() const;
+  const servers::Relay Relay;
+
+  // Between them, nothing listens.
+  void Stop() { core_.reset(); }
+  void Start();
 
  private:
-  const std::int64_t port_;
+  const bool hasOwnNetwork_;
   const test::TemporaryFolder folder_;
   const test::StandinCore standin_{folder_ / "bin"};
   std::unique_ptr<ChildProcess> core_;

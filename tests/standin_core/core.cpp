@@ -9,6 +9,7 @@
 #include "base/text/text.h"
 #include "standin_core/credentials.h"
 #include "standin_core/verdict.h"
+#include "standin_core/vless.h"
 
 namespace standin {
 namespace {
@@ -32,6 +33,13 @@ std::optional<Accounts> accountsOf(const json::object& settings) {
   for (const json::object* account : Objects(settings, "accounts"))
     accounts[std::string(FindText(*account, "user"))] = FindText(*account, "pass");
   return accounts;
+}
+
+// The hyphens of an id are optional.
+std::string digitsOf(const json::object& account) {
+  std::string id(FindText(account, "id"));
+  std::erase(id, '-');
+  return id;
 }
 
 // Returns where the outbound connects in place of this host.
@@ -61,8 +69,10 @@ Result<void> Core::AddInbound(const json::object& config) {
   Inbound& inbound = inbounds_[tag.empty() ? fmt::format("#{}", inbounds_.size()) : tag];
   inbound.Protocol = FindText(config, "protocol");
   inbound.Settings = Member(config, "settings");
-  for (const json::object* client : ClientsOf(config))
+  for (const json::object* client : ClientsOf(config)) {
     inbound.Users.insert(UserKey(inbound.Protocol, FindText(*client, "email")));
+    inbound.ById[digitsOf(*client)] = {std::string(FindText(*client, "email")), Number(*client, "level")};
+  }
   for (const char* direction : {"uplink", "downlink"}) counter("inbound", tag, direction, {});
   TRY(CheckStart(config));
   return listen(tag, config, inbound);
@@ -129,7 +139,7 @@ Result<Core::Inbound*> Core::findUsers(const std::string& tag) {
 }
 
 Result<void> Core::AddUser(const std::string& tag, const std::string& email, const std::string& accountType,
-                           const json::object& account) {
+                           const json::object& account, std::int64_t level) {
   std::lock_guard lock(mutex_);
   Inbound& inbound = *TRY(findUsers(tag));
   const std::string_view method = FindText(inbound.Settings, "method");
@@ -143,12 +153,14 @@ Result<void> Core::AddUser(const std::string& tag, const std::string& email, con
   if ((IgnoresCase(inbound.Protocol) || Is2022(method)) && inbound.Users.contains(key))
     return Fail("proxy/{}: User {} already exists.", inbound.Protocol, email);
   inbound.Users.insert(key);
+  inbound.ById[digitsOf(account)] = {email, level};
   return {};
 }
 
 Result<void> Core::RemoveUser(const std::string& tag, const std::string& email) {
   std::lock_guard lock(mutex_);
   Inbound& inbound = *TRY(findUsers(tag));
+  std::erase_if(inbound.ById, [&](const auto& user) { return EqualIgnoringCase(user.second.Email, email); });
   // Shadowsocks minds the letter case when it adds a user, but not when it removes one.
   const auto isMeant = [&](const std::string& known) { return EqualIgnoringCase(known, email); };
   const auto user = inbound.Protocol == "shadowsocks" ? std::ranges::find_if(inbound.Users, isMeant)
@@ -237,6 +249,7 @@ void Core::serve(const std::string& tag, const Socket& client) {
   }
   Flow flow{.InboundTag = tag};
   if (inbound.Protocol == "socks" || inbound.Protocol == "mixed") return serveSocks(inbound, flow, client);
+  if (inbound.Protocol == "vless") return serveVless(inbound, flow, client);
   if (inbound.Protocol != "tunnel" && inbound.Protocol != "dokodemo-door") return;
   for (const char* key : {"rewriteAddress", "address"})
     if (flow.Host.empty()) flow.Host = FindText(inbound.Settings, key);
@@ -260,18 +273,29 @@ void Core::serveSocks(const Inbound& inbound, Flow flow, const Socket& client) {
     Visit& visit = online_[flow.User][address];
     visit = {visit.Connections + 1, std::time(nullptr)};
   }
-  if (request->Command == SocksRequest::Associate) {
-    RelayDatagrams(client, redirected(outboundOf(route(flow)), ""),
-                   counter("user", flow.User, "uplink", flow), counter("user", flow.User, "downlink", flow));
-  } else {
-    Answer(client, true);  // before it is known whether the target can be reached
-    carry(flow, client);
-  }
+  Grant(client);  // before it is known whether the target can be reached
+  carry(flow, client);
   if (!seen) return;
   std::lock_guard lock(mutex_);
   auto& addresses = online_[flow.User];
   if (--addresses[address].Connections == 0) addresses.erase(address);
   if (addresses.empty()) online_.erase(flow.User);
+}
+
+void Core::serveVless(const Inbound& inbound, Flow flow, const Socket& client) {
+  const auto request = ReceiveVless(client);
+  const auto user = inbound.ById.find(request ? request->Id : "");
+  if (user == inbound.ById.end()) return;
+  flow.User = user->second.Email;
+  flow.Level = std::to_string(user->second.Level);
+  flow.Host = request->Host;
+  flow.Port = request->Port;
+  if (flow.Host.empty())
+    return RelayDatagrams(client, redirected(outboundOf(route(flow)), ""),
+                          counter("user", flow.User, "uplink", flow),
+                          counter("user", flow.User, "downlink", flow));
+  client.Write({"\0\0", 2});  // the real core waits for the target's first bytes
+  carry(flow, client);
 }
 
 void Core::carry(const Flow& flow, const Socket& client) {

@@ -31,7 +31,7 @@ class Core {
 
   // `accountType` is the full name of the account's protobuf message, and `account` has its fields.
   Result<void> AddUser(const std::string& tag, const std::string& email, const std::string& accountType,
-                       const json::object& account);
+                       const json::object& account, std::int64_t level);
 
   Result<void> RemoveUser(const std::string& tag, const std::string& email);
 
@@ -54,10 +54,15 @@ class Core {
   void DropApiConnections();
 
  private:
+  struct User {
+    std::string Email;
+    std::int64_t Level = 0;
+  };
   struct Inbound {
     json::object Settings;
     std::string Protocol;
     std::multiset<std::string> Users;  // as UserKey returns them
+    std::map<std::string, User> ById;  // those of VLESS, by the digits of their ids
     std::shared_ptr<Socket> Listener;
   };
 
@@ -70,6 +75,7 @@ class Core {
   void accept(const std::string& tag, const std::shared_ptr<Socket>& listener);
   void serve(const std::string& tag, const Socket& client);
   void serveSocks(const Inbound& inbound, Flow flow, const Socket& client);
+  void serveVless(const Inbound& inbound, Flow flow, const Socket& client);
   void carry(const Flow& flow, const Socket& client);
   bool splices(const Way& way) const;
   json::object outboundOf(const Way& way) const;

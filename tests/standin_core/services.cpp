@@ -107,10 +107,12 @@ class HandlerService final : public handler::HandlerService::Service, Calls {
     addition.ParseFromString(request->operation().value());
     const auto& user = addition.user();
     const std::string account = describe(user.account());
-    return Run(context, "AddUser", fmt::format("{} {} {}", request->tag(), user.email(), account), [&] {
-      return core_.AddUser(request->tag(), user.email(), user.account().type(),
-                           ParseJsonObject(account).value_or(json::object()));
-    });
+    const std::string level = user.level() ? fmt::format(" level {}", user.level()) : "";
+    return Run(context, "AddUser", fmt::format("{} {} {}{}", request->tag(), user.email(), account, level),
+               [&] {
+                 return core_.AddUser(request->tag(), user.email(), user.account().type(),
+                                      ParseJsonObject(account).value_or(json::object()), user.level());
+               });
   }
 
   grpc::Status AddOutbound(grpc::ServerContext* context, const handler::AddOutboundRequest* request,

@@ -1,10 +1,7 @@
 #include "standin_core/socks.h"
 
-#include <cstring>
-
 #include <arpa/inet.h>
 #include <netinet/in.h>
-#include <poll.h>
 #include <sys/socket.h>
 
 namespace standin {
@@ -62,60 +59,6 @@ std::string portBytes(std::int64_t port) {
   return {reinterpret_cast<const char*>(&number), 2};
 }
 
-constexpr std::size_t largestDatagram = 8192;  // the core cuts off the rest
-
-struct Target {
-  sockaddr_in Address{};
-  std::string_view Payload;
-};
-
-// Reads a datagram from the client, to an IPv4 address or a name.
-std::optional<Target> targetOf(std::string_view datagram) {
-  datagram = datagram.substr(0, largestDatagram);
-  if (datagram.size() < 5 || datagram[2] != 0 || (datagram[3] != 1 && datagram[3] != 3)) return std::nullopt;
-  const bool isName = datagram[3] == 3;
-  const std::size_t start = isName ? 5 : 4;
-  const std::size_t length = isName ? static_cast<unsigned char>(datagram[4]) : 4;
-  if (datagram.size() <= start + length + 2) return std::nullopt;  // an empty payload is dropped too
-  Target target;
-  target.Address.sin_family = AF_INET;
-  const std::string host(datagram.substr(start, length));
-  if (!isName) std::memcpy(&target.Address.sin_addr, host.data(), 4);
-  else if (host == "localhost") target.Address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  else return std::nullopt;
-  std::memcpy(&target.Address.sin_port, &datagram[start + length], 2);
-  target.Payload = datagram.substr(start + length + 2);
-  return target;
-}
-
-// Replies to redirected datagrams come from where the client has sent them to.
-class Redirection {
- public:
-  explicit Redirection(const std::string& to) : isActive_(inet_pton(AF_INET, to.c_str(), &to_) == 1) {}
-
-  void Apply(sockaddr_in& target) {
-    if (!isActive_) return;
-    asked_[target.sin_port] = target.sin_addr;
-    target.sin_addr = to_;
-  }
-
-  void Undo(sockaddr_in& source) const {
-    const auto asked = asked_.find(source.sin_port);
-    if (asked != asked_.end()) source.sin_addr = asked->second;
-  }
-
- private:
-  in_addr to_{};
-  const bool isActive_;
-  std::map<in_port_t, in_addr> asked_;  // by port
-};
-
-std::string headerFrom(const sockaddr_in& source) {
-  std::string header("\0\0\0\1", 4);
-  header.append(reinterpret_cast<const char*>(&source.sin_addr), 4);
-  return header.append(reinterpret_cast<const char*>(&source.sin_port), 2);
-}
-
 }  // namespace
 
 std::optional<SocksRequest> ReceiveRequest(const Socket& client, const std::optional<Accounts>& accounts) {
@@ -123,50 +66,10 @@ std::optional<SocksRequest> ReceiveRequest(const Socket& client, const std::opti
   char head[3];
   if (!logIn(client, accounts, request.User) || !client.Read(head, 3)) return std::nullopt;
   if (!readAddress(client, request.Host, request.Port)) return std::nullopt;
-  if (head[1] != SocksRequest::Connect && head[1] != SocksRequest::Associate) return std::nullopt;
-  request.Command = static_cast<SocksRequest::Kind>(head[1]);
-  return request;
+  return head[1] == 1 ? std::optional(request) : std::nullopt;
 }
 
-void Answer(const Socket& client, bool granted, std::int64_t port) {
-  const std::string loopback("\x7F\0\0\1", 4);
-  client.Write(std::string{version, granted ? '\0' : '\1', '\0', '\1'} + loopback + portBytes(port));
-}
-
-void RelayDatagrams(const Socket& client, const std::string& redirect, const Count& up, const Count& down) {
-  const Result<Socket> inner = Listen(Network::Udp, "127.0.0.1", 0, Sharing::Alone);
-  const Result<Socket> outer = Listen(Network::Udp, "0.0.0.0", 0, Sharing::Alone);
-  if (!inner || !outer) return Answer(client, false);
-  Answer(client, true, PortOf(*inner));
-  Redirection redirection(redirect);
-  sockaddr_in user{};
-  std::string buffer(65536, '\0');
-  while (true) {
-    pollfd ends[] = {
-        {client.Number(), POLLIN, 0}, {inner->Number(), POLLIN, 0}, {outer->Number(), POLLIN, 0}};
-    if (poll(ends, 3, -1) < 0 || ends[0].revents) return;
-    sockaddr_in from{};
-    socklen_t length = sizeof(from);
-    const int source = ends[1].revents ? inner->Number() : outer->Number();
-    const ssize_t bytes =
-        recvfrom(source, buffer.data(), buffer.size(), 0, reinterpret_cast<sockaddr*>(&from), &length);
-    if (bytes < 0) continue;
-    const std::string_view datagram(buffer.data(), static_cast<std::size_t>(bytes));
-    if (source == outer->Number()) {
-      redirection.Undo(from);
-      const std::string packed = headerFrom(from).append(datagram);
-      sendto(inner->Number(), packed.data(), packed.size(), 0, reinterpret_cast<sockaddr*>(&user),
-             sizeof(user));
-      down(bytes);
-    } else if (auto target = targetOf(datagram)) {
-      redirection.Apply(target->Address);
-      user = from;
-      sendto(outer->Number(), target->Payload.data(), target->Payload.size(), 0,
-             reinterpret_cast<const sockaddr*>(&target->Address), sizeof(target->Address));
-      up(static_cast<std::int64_t>(target->Payload.size()));
-    }
-  }
-}
+void Grant(const Socket& client) { client.Write(std::string("\5\0\0\1\x7F\0\0\1\0\0", 10)); }
 
 Socket DialThrough(Socket server, const std::string& user, const std::string& password,
                    const std::string& host, std::int64_t port) {

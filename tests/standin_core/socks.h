@@ -9,7 +9,6 @@
 namespace standin {
 
 struct SocksRequest {
-  enum Kind { Connect = 1, Associate = 3 } Command = Connect;
   std::string User;
   std::string Host;
   std::int64_t Port = 0;
@@ -17,15 +16,11 @@ struct SocksRequest {
 
 using Accounts = std::map<std::string, std::string>;  // user to password
 
-// Reads the greeting, login and request. Returns nullopt if the login fails or the request is malformed.
+// Reads the greeting, login and request. Returns nullopt if the login fails or no connection is asked for.
 // Without `accounts`, no login is needed.
 std::optional<SocksRequest> ReceiveRequest(const Socket& client, const std::optional<Accounts>& accounts);
 
-void Answer(const Socket& client, bool granted, std::int64_t port = 0);
-
-// Forwards datagrams for as long as the client keeps its TCP connection open. All go to the address
-// `redirect` unless that is "".
-void RelayDatagrams(const Socket& client, const std::string& redirect, const Count& up, const Count& down);
+void Grant(const Socket& client);
 
 // Connects to host:port through the SOCKS server at the other end of `server`. Returns a closed socket on
 // failure.

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "core/api/accounts.h"
 #include "core/api/grpc.h"
@@ -100,6 +101,7 @@ class GrpcApi final : public CoreApi {
     if (account->Type == "xray.proxy.shadowsocks.Account") (void)RemoveUser(tag, email);
     handler::AddUserOperation operation;
     operation.mutable_user()->set_email(email);
+    operation.mutable_user()->set_level(static_cast<std::uint32_t>(IntegerOf(At(user, "level"))));
     packInto(operation.mutable_user()->mutable_account(), *account);
     return alterInbound(tag, toBuilt(operation), 10s);
   }

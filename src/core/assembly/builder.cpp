@@ -43,13 +43,10 @@ Result<Config> Builder::build(store::CoreData data) const {
   BreakCircles(draft, data, sources_.Hosts);
 
   // Each of these steps puts its routing rules in front of those that are there.
-  const std::vector<RelayedInbound> relayed = ReadRelayedInbounds(data.Inbounds);
-  const Result<std::uint32_t> level = AddRelayLevel(draft.Policy);
-  if (!level && !relayed.empty()) return Wrap(level.error(), "relays: policy");
-  TRY(InjectRelays(draft, relayed, servers.Password, level.value_or(0)));
+  TRY(InjectRelays(draft, data, servers.Password));
   GuardPrivateNetworks(draft);
   InjectMtprotoEgress(draft, data.Inbounds);  // the proxy for Telegram reaches only Telegram
-  InjectOwnIPv6Egress(draft, relayed);
+  InjectOwnIPv6Egress(draft, data.Inbounds);
   ReachDnsServers(draft);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);

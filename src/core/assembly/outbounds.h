@@ -41,8 +41,7 @@ void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds su
 
 // Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
 // outbound, unless its "finalRules" decide about everything. A routing rule on addresses doesn't match a name
-// that leads to them, and the core blocks private addresses by itself only for some protocols, not for what
-// comes through a relay.
+// that leads to them, and the core blocks private addresses by itself only for some protocols.
 void HideCorePorts(Draft& draft);
 
 // Returns the ports of the core's API and metrics.

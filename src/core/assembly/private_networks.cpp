@@ -27,9 +27,8 @@ bool isA(const json::value* outbound, const char* protocol) {
 
 // Inbounds of the template and bridges are the operator's own ways.
 bool isForClients(const InboundConfig& inbound) {
-  return inbound.IsRelay ||
-         (inbound.InboundID &&
-          (inbound.Protocol == "http" || inbound.Protocol == "socks" || inbound.Protocol == "mixed"));
+  return inbound.InboundID &&
+         (inbound.Protocol == "http" || inbound.Protocol == "socks" || inbound.Protocol == "mixed");
 }
 
 // Whether the rule is meant for certain addresses or hosts. Of a whole country, a client may own a name.

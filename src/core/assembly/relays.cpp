@@ -1,103 +1,21 @@
 #include "core/assembly/relays.h"
 
-#include <limits>
 #include <set>
 
+#include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
-#include "base/text/text.h"
 #include "core/assembly/inbounds.h"
 #include "core/assembly/public_twins.h"
 #include "core/config/egress_bridge.h"
-#include "core/config/placeholder.h"
-#include "model/clients/emails_of.h"
 #include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_clients.h"
-#include "servers/relay/socks.h"
-#include "servers/tuic/users.h"
+#include "servers/relay/vless.h"
 
 namespace core {
 namespace {
 
-RelayedInbound withoutClients(const Inbound& stored) {
-  return {.Id = stored.Id, .Protocol = stored.Protocol, .Tag = stored.Tag};
-}
-
-// Returns nullopt if the inbound runs in the system's kernel, or has no clients yet.
-std::optional<RelayedInbound> readAmneziaWG(const Inbound& stored) {
-  const Result<json::value> settings = ParseJson(stored.Settings.Text);
-  const auto server = settings ? AmneziaWGServerOf(*settings).value_or(std::nullopt) : std::nullopt;
-  if (!server || server->KernelMode) return std::nullopt;
-  const bool usesIPv6 = !OwnIPv6Interface(*server).empty();
-
-  RelayedInbound inbound = withoutClients(stored);
-  for (const json::value& client : Elements(*settings, "clients")) {
-    const std::string email(FindText(client, "email"));
-    inbound.Emails.push_back(email);
-    if (email.empty() || !usesIPv6 || !IsAmneziaWGPeer(client)) continue;
-    if (std::string address = FirstIPv6(TunnelAddressesOf(client)); !address.empty())
-      inbound.OwnAddresses.push_back({email, std::move(address)});
-  }
-  if (std::ranges::none_of(inbound.Emails, servers::FitsSocksLogin)) return std::nullopt;
-  return inbound;
-}
-
-Result<RelayedInbound> readTuic(const Inbound& stored) {
-  const auto instance = TRY(servers::tuic::ConfiguredInstanceFromInbound(stored));
-  TRY(servers::tuic::UserRegistry::ValidateClients(instance.Clients));
-  RelayedInbound inbound = withoutClients(stored);
-  inbound.Emails = EmailsOf(instance.Clients);
-  return inbound;
-}
-
-Result<std::optional<RelayedInbound>> readInbound(const Inbound& stored) {
-  if (!RelayPort(stored.Protocol, stored.Id)) return std::nullopt;
-  if (stored.Protocol == "amneziawg") return readAmneziaWG(stored);
-  if (stored.Protocol == "tuic") return TRY(readTuic(stored));
-  RelayedInbound inbound = withoutClients(stored);
-  const json::value settings = TRY(ParseJson(stored.Settings.Text));
-  for (const json::value& client : Elements(settings, "clients"))
-    inbound.Emails.emplace_back(FindText(client, "email"));
-  return inbound;
-}
-
-}  // namespace
-
-std::vector<RelayedInbound> ReadRelayedInbounds(std::span<const Inbound> inbounds) {
-  std::vector<RelayedInbound> relayed;
-  for (const Inbound& stored : inbounds) {
-    auto inbound = readInbound(stored);
-    if (logger::WarnIfFailed(inbound, "{}: skipping inbound {}: invalid settings or clients", stored.Protocol,
-                             stored.Id))
-      continue;
-    if (*inbound) relayed.push_back(**std::move(inbound));
-  }
-  return relayed;
-}
-
-// It is a copy of level 0 with statistics disabled, under the highest free number. The core can't add a level
-// while it runs. With one that is always there, the first inbound costs no restart.
-Result<std::uint32_t> AddRelayLevel(json::value& policy) {
-  json::object* section = SectionObject(policy);
-  if (!section) return Fail("the section is not an object");
-  json::object* levels = SectionObject((*section)["levels"]);
-  if (!levels) return Fail("levels is not an object");
-  for (const auto& level : *levels) {
-    if (!ParseNumber<std::uint32_t>(level.key()))
-      return Fail("levels: {} is no level number", Quoted(level.key()));
-  }
-  const json::value* first = levels->if_contains("0");
-  json::value copy = first && !first->is_null() ? *first : json::object();
-  if (!copy.is_object()) return Fail("levels.0 is not an object");
-  for (const char* counter : {"statsUserUplink", "statsUserDownlink", "statsUserOnline"})
-    copy.get_object()[counter] = false;
-
-  for (std::uint32_t number = std::numeric_limits<std::uint32_t>::max(); number; --number)
-    if (levels->emplace(std::to_string(number), copy).second) return number;
-  return Fail("no free user policy level");
-}
-
-namespace {
+constexpr std::int64_t relayLevel = 4294967295;  // the highest, which nobody else uses
 
 constexpr const char* loopback = R"("127.0.0.1")";
 constexpr const char* sniffing =
@@ -106,60 +24,97 @@ constexpr const char* sniffing =
 // Where BBR is the system's default, it would pace connections even on loopback; see net::AvoidPacing.
 constexpr const char* withoutPacing = R"({"sockopt":{"tcpcongestion":"reno"}})";
 
-// Returns the emails that can have an account, each once.
-std::vector<std::string> sortedOnce(std::vector<std::string> emails) {
-  std::erase_if(emails, std::not_fn(servers::FitsSocksLogin));
-  std::ranges::sort(emails);
-  emails.erase(std::ranges::unique(emails).begin(), emails.end());
-  return emails;
+// Returns nullopt for an inbound that runs in the system's kernel, or not at all.
+std::optional<AmneziaWGServer> tunnelInUserSpace(const json::value& settings) {
+  auto server = AmneziaWGServerOf(settings).value_or(std::nullopt);
+  return server && !server->KernelMode ? std::move(server) : std::nullopt;
 }
 
-json::object relaySettings(const std::vector<std::string>& emails, const std::string& password,
-                           std::uint32_t level) {
-  json::array accounts;
-  for (const std::string& email : emails) accounts.push_back({{"user", email}, {"pass", password}});
-  // Without any account, a SOCKS inbound is an open HTTP proxy.
-  if (accounts.empty()) accounts.push_back({{"user", PlaceholderName}, {"pass", PlaceholderPassword()}});
-  return {{"auth", "password"}, {"udp", true}, {"userLevel", level}, {"accounts", std::move(accounts)}};
-}
-
-// Relays are replaced behind shut gates, without a restart.
-InboundConfig relay(const RelayedInbound& inbound, json::object settings) {
-  return {.Listen = {loopback},
-          .Port = RelayPort(inbound.Protocol, inbound.Id),
-          .Protocol = "socks",
-          .Settings = {SortedJson(std::move(settings))},
-          .StreamSettings = {withoutPacing},
-          .Tag = inbound.Tag,
-          .Sniffing = {sniffing},
-          .IsRelay = true,
-          .InboundID = inbound.Id};
+// It is a copy of level 0 with statistics disabled. The core can't add a level while it runs. With one that
+// is always there, the first inbound costs no restart.
+Result<void> addLevel(json::value& policy) {
+  json::object* section = SectionObject(policy);
+  if (!section) return Fail("relays: policy: the section is not an object");
+  json::object* levels = SectionObject((*section)["levels"]);
+  if (!levels) return Fail("relays: policy: levels is not an object");
+  const json::object* first = FindObject(*levels, "0");
+  json::object level = first ? *first : json::object();
+  for (const char* counter : {"statsUserUplink", "statsUserDownlink", "statsUserOnline"})
+    level[counter] = false;
+  (*levels)[std::to_string(relayLevel)] = std::move(level);
+  return {};
 }
 
 // TUIC inbounds that are named like the core's API aren't served at all; see runtime::TuicSync.
-bool isTagTaken(const Draft& draft, const RelayedInbound& inbound) {
+bool isTagTaken(const Draft& draft, const Inbound& inbound) {
   const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
   return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
 }
 
+json::array clientsOf(const Inbound& inbound, const store::CoreData& data, const std::string& secret) {
+  json::array clients;
+  const auto all = data.Clients.find(inbound.Id);
+  if (all == data.Clients.end()) return clients;
+  for (const store::CoreClient& client : all->second) {
+    if (client.UsedUp || !client.Enable || client.Email.empty()) continue;
+    const auto row = data.TrafficRows.find(client.Email);
+    clients.push_back(RelayedClient(secret, row == data.TrafficRows.end() ? 0 : row->second, client.Email));
+  }
+  return clients;
+}
+
 }  // namespace
 
-Result<void> InjectRelays(Draft& draft, std::span<const RelayedInbound> inbounds, const std::string& password,
-                          std::uint32_t level) {
-  if (!inbounds.empty() && !draft.API.is_null() && !draft.API.is_object())
-    return Fail("the api section is not an object");
-  for (const RelayedInbound& inbound : inbounds) {
+bool NeedsRelay(const Inbound& inbound) {
+  if (!RelayPort(inbound.Protocol, inbound.Id)) return false;
+  return inbound.Protocol != "amneziawg" ||
+         tunnelInUserSpace(ParseJson(inbound.Settings.Text).value_or(nullptr));
+}
+
+json::object RelayedClient(const std::string& secret, std::int64_t row, const std::string& email) {
+  return {{"email", email}, {"id", HexEncode(servers::RelayId(secret, row, email))}, {"level", relayLevel}};
+}
+
+Result<void> InjectRelays(Draft& draft, const store::CoreData& data, const std::string& secret) {
+  const Result<void> level = addLevel(draft.Policy);
+  for (const Inbound& inbound : data.Inbounds) {
+    if (!NeedsRelay(inbound)) continue;
+    TRY(level);
     if (isTagTaken(draft, inbound)) {
       LeaveOutInbounds(draft, {{inbound.Tag, TagIsTaken, inbound.Id}});
       continue;
     }
-    draft.Inbounds.push_back(relay(inbound, relaySettings(sortedOnce(inbound.Emails), password, level)));
+    json::object settings{{"clients", clientsOf(inbound, data, secret)}, {"decryption", "none"}};
+    draft.Inbounds.push_back({.Listen = {loopback},
+                              .Port = RelayPort(inbound.Protocol, inbound.Id),
+                              .Protocol = "vless",
+                              .Settings = {SortedJson(std::move(settings))},
+                              .StreamSettings = {withoutPacing},
+                              .Tag = inbound.Tag,
+                              .Sniffing = {sniffing},
+                              .IsRelay = true,
+                              .InboundID = inbound.Id});
   }
   return {};
 }
 
-void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds) {
-  if (std::ranges::all_of(inbounds, [](const auto& inbound) { return inbound.OwnAddresses.empty(); })) return;
+std::vector<OwnAddress> OwnAddressesOf(const Inbound& inbound) {
+  std::vector<OwnAddress> addresses;
+  if (inbound.Protocol != "amneziawg") return addresses;
+  const json::value settings = ParseJson(inbound.Settings.Text).value_or(nullptr);
+  const auto server = tunnelInUserSpace(settings);
+  if (!server || OwnIPv6Interface(*server).empty()) return addresses;
+  for (const json::value& client : Elements(settings, "clients")) {
+    std::string email(FindText(client, "email"));
+    if (email.empty() || !IsAmneziaWGPeer(client)) continue;
+    if (std::string address = FirstIPv6(TunnelAddressesOf(client)); !address.empty())
+      addresses.push_back({std::move(email), std::move(address)});
+  }
+  return addresses;
+}
+
+void InjectOwnIPv6Egress(Draft& draft, std::span<const Inbound> inbounds) {
+  if (std::ranges::all_of(inbounds, [](auto& inbound) { return OwnAddressesOf(inbound).empty(); })) return;
   json::array* outbounds = SectionArray(draft.Outbounds);
   json::object* routing = SectionObject(draft.Routing);
   if (!outbounds || !routing) {
@@ -171,10 +126,10 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const RelayedInbound> inbounds)
   for (const json::value& outbound : *outbounds) taken.emplace(FindText(outbound, "tag"));
 
   json::array rules;
-  for (const RelayedInbound& inbound : inbounds) {
+  for (const Inbound& inbound : inbounds) {
     const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
-    if (relay == draft.Inbounds.end() || relay->Protocol != "socks") continue;
-    for (const auto& [email, address] : inbound.OwnAddresses) {
+    if (relay == draft.Inbounds.end() || !relay->IsRelay) continue;
+    for (const auto& [email, address] : OwnAddressesOf(inbound)) {
       const std::string tag = fmt::format("amneziawg-v6-{}-{}", inbound.Id, email);
       if (!taken.insert(tag).second) {
         logger::Warning("amneziawg v6 egress: outbound tag [{}] already exists, skipping peer [{}]", tag,

@@ -26,17 +26,16 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes);
 // Adds in advance the rules and balancers for bridges that are opened while the core runs.
 void InjectSpareBridges(Draft& draft);
 
-// Adds a relay for each MTProto inbound that routes its connections through the core. `inbounds` are this
+// Adds a bridge for each MTProto inbound that routes its connections through the core. `inbounds` are this
 // panel's enabled inbounds.
 void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 
 // Keeps clients out of private networks and away from this machine's own services, unless the operator's
 // rules send them there.
 //
-// The core blocks private addresses only for its own protocols, not for what comes through a relay or an
-// inbound of SOCKS or HTTP. So their traffic goes to copies of the outbounds and balancers that block them
-// (public_twins.h), unless the rule for it names addresses or hosts. Call it after InjectRelays and before
-// HideCorePorts.
+// The core blocks private addresses by itself, but not for what comes through an inbound of SOCKS or HTTP. So
+// their traffic goes to copies of the outbounds and balancers that block them
+// (public_twins.h), unless the rule for it names addresses or hosts. Call it before HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);
 
 // Lets the core ask those of its DNS servers that are in private networks or on this machine, also if clients

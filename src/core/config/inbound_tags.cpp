@@ -82,10 +82,8 @@ std::string InboundTags::join(const InboundConfig& inbound) {
   return inCore;
 }
 
-// A relay isn't the successor of the ordinary inbound that a stored one was before, as it can't take its
-// place in a running core.
 InboundTags::Key InboundTags::keyOf(const InboundConfig& inbound) {
-  return {inbound.InboundID, inbound.IsRelay, inbound.InboundID == NoInbound ? inbound.Tag : ""};
+  return {inbound.InboundID, inbound.InboundID == NoInbound ? inbound.Tag : ""};
 }
 
 // The stored rules follow an inbound's tag in the write that changes it. A rule that has waited for the new
@@ -128,7 +126,7 @@ bool InboundTags::AreRuled(const std::string& inCore) const {
 
 std::string InboundTags::Of(std::int64_t inboundId) const {
   const LockGuard lock(mutex_);
-  const auto tag = tags_.find({inboundId, false, ""});
+  const auto tag = tags_.find({inboundId, ""});
   return tag == tags_.end() ? "" : tag->second;
 }
 

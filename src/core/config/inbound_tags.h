@@ -9,7 +9,6 @@
 
 #include <map>
 #include <optional>
-#include <tuple>
 
 #include "base/mutex.h"
 #include "core/config/aliases.h"
@@ -54,8 +53,8 @@ class InboundTags {
   std::uint64_t Edition() const;
 
  private:
-  // The id, whether it is a relay, and without an id the tag.
-  using Key = std::tuple<std::int64_t, bool, std::string>;
+  // The id, and without one the tag.
+  using Key = std::pair<std::int64_t, std::string>;
 
   static Key keyOf(const InboundConfig& inbound);
   std::string join(const InboundConfig& inbound) REQUIRES(mutex_);

@@ -10,14 +10,9 @@ namespace {
 
 constexpr std::string_view patternMark = "regexp:";
 
-// The names of relay accounts are those of a SOCKS login.
-constexpr std::size_t longestName = 255;
-
-bool areAccounts(const InboundConfig& inbound) { return HasAccounts(inbound) && !inbound.IsRelay; }
-
 void renameUsers(Config& config, const std::function<std::string(const std::string& name)>& nameOf) {
   for (InboundConfig& inbound : config.InboundConfigs)
-    if (!areAccounts(inbound)) inbound.Settings = RenameUsers(inbound, nameOf);
+    if (!HasAccounts(inbound)) inbound.Settings = RenameUsers(inbound, nameOf);
 }
 
 }  // namespace
@@ -89,7 +84,7 @@ RawJson Names::Rules() const {
 // A client of the same name would share the counter of an account.
 void Names::reserveAccounts(const Config& config) {
   for (const InboundConfig& inbound : config.InboundConfigs)
-    if (areAccounts(inbound))
+    if (HasAccounts(inbound))
       VisitUsers(inbound,
                  [this](const std::string& name, auto) REQUIRES(mutex_) { take(name, Owners::Nobody); });
 }
@@ -180,10 +175,7 @@ void Names::take(const std::string& name, std::int64_t owner) {
 std::string Names::freeName(const std::string& email) const {
   const std::string wanted = InOneWord(email);
   std::string name = wanted;
-  for (int number = 2; isTaken(name, email); ++number) {
-    const std::string suffix = fmt::format("~{}", number);
-    name = std::string(FirstCharacters(wanted, longestName - suffix.size())) + suffix;
-  }
+  for (int number = 2; isTaken(name, email); ++number) name = fmt::format("{}~{}", wanted, number);
   return name;
 }
 

@@ -14,6 +14,7 @@
 #include "core/connections/core_sockets.h"
 #include "model/protocols.h"
 #include "model/stream/rules.h"
+#include "servers/relay/dial.h"
 
 namespace core {
 namespace {
@@ -118,7 +119,8 @@ void RunConnections::Hear(std::string_view line) {
   const UnixMs now = clock_();
   if (burst_.Hear(now)) lacksRecords_ = true;
   const auto read = ReadAccessLine(line);
-  if (!read) return;
+  // The panel's own servers know better where their clients are, and end what they have open.
+  if (!read || servers::IsRelaySource(read->From.Ip)) return;
   visits_.Add(*read, now);
   openings_.Add(read->Name, now);
   if (isWatched_) {

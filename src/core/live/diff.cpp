@@ -168,21 +168,8 @@ std::optional<InboundsByTag> indexByTag(const Config& config) {
   return inbounds;
 }
 
-void removeInbound(HotDiff& diff, const InboundConfig& old) {
-  if (old.IsRelay) diff.ChangedRelays.push_back({old, std::nullopt});
-  else diff.RemovedInboundTags.push_back(old.Tag);
-}
-
 void addInbound(HotDiff& diff, const InboundConfig& next) {
-  if (next.IsRelay) diff.ChangedRelays.push_back({std::nullopt, next});
-  else diff.AddedInbounds.push_back({next.Tag, ToJson(next)});
-}
-
-void changeInbound(HotDiff& diff, const InboundPair& pair) {
-  if (pair.Next.IsRelay) return diff.ChangedRelays.push_back({pair.Old, pair.Next});
-  if (diffInboundUsers(diff, pair)) return;
-  removeInbound(diff, pair.Old);
-  addInbound(diff, pair.Next);
+  diff.AddedInbounds.push_back({next.Tag, ToJson(next)});
 }
 
 // The core takes any inbound live, except for the one that serves its API.
@@ -199,15 +186,15 @@ Result<void> diffInbounds(HotDiff& diff, const Config& running, const Config& ne
     const auto found = after->find(old.Tag);
     if (found == after->end()) {
       TRY(checkChange(old));
-      removeInbound(diff, old);
+      diff.RemovedInboundTags.push_back(old.Tag);
       continue;
     }
     const InboundPair pair(old, *found->second);
     if (pair.DifferInSettingsOnly() && pair.HaveEqualSettings()) continue;
     TRY(checkChange(old));
-    if (old.IsRelay != pair.Next.IsRelay)
-      return FailAs(NeedsRestart, "inbound [{}] is a relay before or after the change", old.Tag);
-    changeInbound(diff, pair);
+    if (diffInboundUsers(diff, pair)) continue;
+    diff.RemovedInboundTags.push_back(old.Tag);
+    addInbound(diff, pair.Next);
   }
   for (const InboundConfig& inbound : next.InboundConfigs) {
     if (before->contains(inbound.Tag)) continue;
@@ -301,9 +288,7 @@ bool diffRouting(HotDiff& diff, const Config& running, const Config& next) {
 
 }  // namespace
 
-bool HotDiff::Empty() const {
-  return ChangesUsersOnly() && ChangedRelays.empty() && RemovedUsers.empty() && AddedUsers.empty();
-}
+bool HotDiff::Empty() const { return ChangesUsersOnly() && RemovedUsers.empty() && AddedUsers.empty(); }
 
 bool HotDiff::ChangesUsersOnly() const {
   return RemovedInboundTags.empty() && AddedInbounds.empty() && RemovedOutboundTags.empty() &&

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "core/config/document.h"
-#include "core/live/server_relays.h"
 
 namespace core {
 
@@ -16,7 +15,6 @@ namespace core {
 // - another default route while an inbound has a client with a reverse proxy
 // - a WireGuard outbound that is changed and keeps its keys, as the core leaves the old tunnel open
 // - an inbound that is too large for a call of the core's API, as it is with some 45,000 clients
-// - a relay that takes the place of an ordinary inbound
 // - an inbound of XHTTP over HTTP/3 that takes the place of another, on a machine that keeps the core's
 //   sockets from the panel (http3_port.h)
 // - a core that doesn't answer, or of which nobody knows how far a change has come
@@ -38,7 +36,6 @@ struct Handler {
 
 // A changed user, inbound or outbound appears both as removed and as added.
 struct HotDiff {
-  RelayChanges ChangedRelays;
   std::vector<std::string> RemovedInboundTags;
   std::vector<Handler> AddedInbounds;
   std::vector<UserOp> RemovedUsers;
@@ -51,7 +48,7 @@ struct HotDiff {
 
   bool Empty() const;
 
-  // Whether nothing changes except users and relays.
+  // Whether nothing changes except users.
   bool ChangesUsersOnly() const;
 };
 

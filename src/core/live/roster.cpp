@@ -107,6 +107,20 @@ bool Roster::Place::Serves(const std::string& name, Credential credential) const
   return user != Users.end() && user->second == credential;
 }
 
+Roster::Difference Roster::Compare(const std::string& protocol, const std::string& tag,
+                                   const std::vector<json::object>& users) const {
+  Difference difference;
+  const LockGuard lock(mutex_);
+  const auto place = places_.find(tag);
+  if (place == places_.end()) return difference;
+  std::unordered_map<Credential, std::string_view> surplus;  // names
+  for (const auto& [name, credential] : place->second.Users) surplus.emplace(credential, name);
+  for (const json::object& user : users)
+    if (!surplus.erase(credentialOf(protocol, user))) difference.Missing.push_back(user);
+  for (const auto& [credential, name] : surplus) difference.Surplus.emplace_back(name);
+  return difference;
+}
+
 bool Roster::serves(const std::string& name) const {
   return std::ranges::any_of(places_, [&](const auto& place) { return place.second.Users.contains(name); });
 }

@@ -27,7 +27,7 @@ class Roster {
   // Takes all that `config` serves. Reads every client, which takes half a second with 100,000.
   explicit Roster(const Config& config);
 
-  // These follow what was done to the core. The accounts of a relay count as users.
+  // These follow what was done to the core.
   void AddUser(const std::string& protocol, const std::string& tag, const json::object& user);
   void RemoveUser(const std::string& tag, const std::string& name);
   void RemoveInbound(const std::string& tag);
@@ -35,6 +35,15 @@ class Roster {
   // The inbound was added, or has taken the place of the one with this tag. Connections to that one go on for
   // the clients that both have.
   void PutInbound(const InboundConfig& inbound);
+
+  // Compares the users of an inbound with those whom it is to have. Whoever has the credential is taken for
+  // the same, whatever he is called. Both are empty if there is no such inbound.
+  struct Difference {
+    std::vector<std::string> Surplus;  // names
+    std::vector<json::object> Missing;
+  };
+  Difference Compare(const std::string& protocol, const std::string& tag,
+                     const std::vector<json::object>& users) const;
 
   // Whether somebody has this name on any inbound, or has left so lately that TakeLeavers will tell of him.
   bool Knows(const std::string& name) const;

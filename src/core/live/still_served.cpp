@@ -8,7 +8,6 @@ namespace {
 // Returns nullopt if the accounts of `next` don't fit the running inbound.
 std::optional<InboundConfig> withClientsOf(const InboundConfig& next, InboundConfig running) {
   if (running.Protocol != next.Protocol) return std::nullopt;
-  if (running.IsRelay && next.IsRelay) return next;  // it has little more than its accounts
   if (running.Settings == next.Settings) return running;
   json::object settings = ParseJsonObject(running.Settings.Text).value_or(json::object());
   json::object stored = ParseJsonObject(next.Settings.Text).value_or(json::object());

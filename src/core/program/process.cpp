@@ -140,7 +140,7 @@ void Process::ended(const Finished& finished) {
     const bool isTrial = !ownConfigPath_.empty();
     logger::Write(isTrial ? logger::Level::Debug : logger::Level::Error,
                   fmt::format("Failure in running xray-core: {}", error.Text));
-    if (crashed_) crashed_(error, *GetConfig());
+    if (crashed_) crashed_(error);
   }
   LockGuard lock(mutex_);
   running_ = false;

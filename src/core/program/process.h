@@ -30,7 +30,7 @@ class Process {
  public:
   // Called on another thread when the core exits unexpectedly, unless it refused its configuration. Gets the
   // configuration that was running. Must not block or restart the core, which counts as running until then.
-  using Crashed = std::function<void(const Error&, const Config&)>;
+  using Crashed = std::function<void(const Error&)>;
 
   // `configPath` gives a temporary core a configuration file of its own, which Stop deletes; "" means the
   // panel's config.json. `environment` must outlive the object.

@@ -21,9 +21,11 @@ class AmneziaWGSync final : public ServerSync<servers::amneziawg::Instance, serv
   struct Hooks {
     // Called when the tunnels have moved to another port than the one that the core's outbounds name.
     std::function<void()> EgressMoved;
+
+    runtime::TellCore TellCore;
   };
   AmneziaWGSync(Sources sources, Hooks hooks)
-      : ServerSync("amneziawg", sources.Database, sources.Servers),
+      : ServerSync("amneziawg", sources.Database, sources.Servers, hooks.TellCore),
         sources_(sources),
         hooks_(std::move(hooks)) {}
 

@@ -33,16 +33,32 @@ class ProtocolSync {
   ~ProtocolSync() = default;
 };
 
+// Tells the core whom the server of an inbound is about to let in, as far as it doesn't know yet.
+struct Admitted {
+  std::int64_t TrafficID = 0;  // of the traffic row; 0 if unknown
+  std::string Email;
+};
+using TellCore = std::function<void(std::int64_t inboundId, const std::vector<Admitted>& clients)>;
+
 // Each protocol derives a class from this one, and says how an inbound is read. `clients` is the member of an
 // Instance that lists the clients; each has an `Email` and a `TrafficID`.
 template <class Instance, class Server, auto clients>
 class ServerSync : public ProtocolSync {
  public:
-  ServerSync(std::string protocol, db::Database& database, servers::InboundServers<Instance, Server>& servers)
-      : ProtocolSync(std::move(protocol), servers), database_(database), servers_(servers) {}
+  // `tellCore` is null for servers without relays.
+  ServerSync(std::string protocol, db::Database& database, servers::InboundServers<Instance, Server>& servers,
+             TellCore tellCore = nullptr)
+      : ProtocolSync(std::move(protocol), servers),
+        database_(database),
+        servers_(servers),
+        tellCore_(std::move(tellCore)) {}
 
   Result<void> Apply(std::int64_t inboundId) override {
-    return servers_.Follow(inboundId, [&] { return readAll(inboundId); });
+    return servers_.Follow(inboundId, [&]() -> Result<std::vector<Instance>> {
+      std::vector<Instance> instances = TRY(readAll(inboundId));
+      if (tellCore_) tellCore_(inboundId, admittedTo(instances));
+      return instances;
+    });
   }
 
   Result<std::vector<std::string>> ApplyAll() override {
@@ -78,6 +94,13 @@ class ServerSync : public ProtocolSync {
     return instances;
   }
 
+  static std::vector<Admitted> admittedTo(const std::vector<Instance>& instances) {
+    std::vector<Admitted> admitted;
+    for (const Instance& instance : instances)
+      for (const auto& client : instance.*clients) admitted.push_back({client.TrafficID, client.Email});
+    return admitted;
+  }
+
   // Removes the clients that have used up their traffic or time, and the inbounds that then have none. Tells
   // the other clients their traffic rows.
   Result<void> keepUsableClients(std::vector<Instance>& instances) const {
@@ -106,6 +129,7 @@ class ServerSync : public ProtocolSync {
 
   db::Database& database_;
   servers::InboundServers<Instance, Server>& servers_;
+  const TellCore tellCore_;
   ParsedInbounds<Instance> known_;  // only for readAll, whose calls don't overlap
 };
 

@@ -10,8 +10,9 @@ namespace runtime {
 class TuicSync final : public ServerSync<servers::tuic::Instance, servers::tuic::RunningServer,
                                          &servers::tuic::Instance::Clients> {
  public:
-  TuicSync(db::Database& database, const store::Settings& settings, servers::tuic::Servers& servers)
-      : ServerSync("tuic", database, servers), settings_(settings) {}
+  TuicSync(db::Database& database, const store::Settings& settings, servers::tuic::Servers& servers,
+           TellCore tellCore)
+      : ServerSync("tuic", database, servers, std::move(tellCore)), settings_(settings) {}
 
  private:
   Result<std::optional<servers::tuic::Instance>> read(const Inbound& inbound) const override;

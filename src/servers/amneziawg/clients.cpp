@@ -14,6 +14,12 @@ Peer lastingOf(Peer peer) {
   return peer;
 }
 
+// Whether nothing has changed but perhaps the email.
+bool isSame(const Peer& known, Peer peer) {
+  if (peer.TrafficID != 0) peer.Email = known.Email;
+  return peer == known;
+}
+
 }  // namespace
 
 Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteBudget& waiting) {
@@ -23,11 +29,14 @@ Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteB
     const std::size_t position = clients_.size();
     const auto known = former.byKey_.find(peer.PublicKey);
     Peer lasting = lastingOf(peer);
-    if (known != former.byKey_.end() && former.clients_[known->second]->Peer == lasting)
+    if (known != former.byKey_.end() && isSame(former.clients_[known->second]->Peer, lasting)) {
       clients_.push_back(former.clients_[known->second]);
-    else
+      if (clients_.back()->Peer.Email != lasting.Email)
+        renamed_.emplace_back(clients_.back(), std::move(lasting.Email));
+    } else {
       clients_.push_back(
           std::shared_ptr<Client>(new Client{std::move(lasting), ByteBudget(mostWaitingBytes, &waiting)}));
+    }
     byKey_.emplace(clients_.back()->Peer.PublicKey, position);
     for (const net::Prefix& prefix : peer.Prefixes) {
       addresses_.Add(prefix, position);
@@ -36,6 +45,10 @@ Clients::Clients(std::span<const UsablePeer> peers, const Clients& former, ByteB
         single_.emplace_back(net::Ip::FromBytes(bytes), position);
     }
   }
+}
+
+void Clients::Rename() {
+  for (auto& [client, email] : std::exchange(renamed_, {})) client->Peer.Email = std::move(email);
 }
 
 const std::shared_ptr<Client>& Clients::OwnerOf(const net::Ip& address) const {

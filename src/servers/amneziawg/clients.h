@@ -9,10 +9,10 @@
 
 namespace servers::amneziawg {
 
-// A client keeps its object over changes, unless `Peer` changes. All else belongs to the thread of the
-// server's loop.
+// A client keeps its object over changes, unless `Peer` changes in more than the email. All else belongs to
+// the thread of the server's loop.
 struct Client {
-  const amneziawg::Peer Peer;  // without its preshared key, addresses and forwarded ports
+  amneziawg::Peer Peer;  // without its preshared key, addresses and forwarded ports
   ByteBudget WaitingDatagrams;  // for the relay
   std::size_t Connections = 0;  // over TCP, now
   net::TokenBucket Associations = {};  // see AssociationsOfClient
@@ -27,6 +27,9 @@ class Clients {
   // relay are taken from `waiting`, which must outlive them.
   Clients(std::span<const UsablePeer> peers, const Clients& former, ByteBudget& waiting);
 
+  // Gives clients that were renamed since `former` their new emails. Call it on the thread of the loop.
+  void Rename();
+
   // Returns null if the address belongs to nobody.
   const std::shared_ptr<Client>& OwnerOf(const net::Ip& address) const;
 
@@ -38,6 +41,7 @@ class Clients {
 
  private:
   std::vector<std::shared_ptr<Client>> clients_;
+  std::vector<std::pair<std::shared_ptr<Client>, std::string>> renamed_;
   std::unordered_map<std::string_view, std::size_t> byKey_;  // positions in clients_
   net::wireguard::AllowedIps addresses_;  // the owners are positions in clients_
   std::vector<std::pair<net::Ip, std::size_t>> single_;  // prefixes of one address, with their owners

@@ -7,7 +7,6 @@
 #include "base/text/text.h"
 #include "model/protocols/tunnel_addresses.h"
 #include "net/wireguard/config.h"
-#include "servers/relay/socks.h"
 
 namespace servers::amneziawg {
 namespace {
@@ -22,7 +21,7 @@ std::string textOf(const net::Prefix& prefix) {
 }
 
 Result<UsablePeer> readKeys(const Peer& peer) {
-  if (!FitsSocksLogin(peer.Email)) return Fail("the email must contain 1 to 255 bytes");
+  if (peer.Email.empty()) return Fail("the client has no email");
   UsablePeer usable{peer, {}};
   usable.PublicKey = TRY(Wrap(KeyToHex(peer.PublicKey), "invalid public key"));
   usable.PresharedKey = TRY(Wrap(KeyToHex(peer.PresharedKey), "invalid preshared key"));

@@ -42,9 +42,9 @@ EgressAssociation::~EgressAssociation() = default;
 
 void EgressAssociation::receive(const net::Path& path, std::string_view datagram) {
   if (!core_) core_ = path;
-  const auto unpacked = UnpackDatagram(relayTexts, datagram);
+  const auto unpacked = UnpackDatagram(datagram);
   if (path.Remote != core_->Remote || !unpacked) return;
-  const Address& target = unpacked->Source;
+  const Address& target = unpacked->Peer;
   if (target.Name.empty()) return deliver({target.Ip, target.Port}, unpacked->Payload);
   const Exit* const exit = find(sources_, tag_);
   if (exit && questions_.size() < mostQuestions) resolve(*exit, target, std::string(unpacked->Payload));

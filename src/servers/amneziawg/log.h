@@ -2,12 +2,9 @@
 #pragma once
 
 #include "base/logging/logger.h"
-#include "servers/relay/socks.h"
 #include "servers/relay/warnings.h"
 
 namespace servers::amneziawg {
-
-extern const RelayTexts relayTexts;
 
 // It belongs to one thread.
 class TrafficLog {

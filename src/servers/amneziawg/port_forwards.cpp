@@ -128,10 +128,10 @@ bool PortForwards::Forward(const std::vector<ForwardTarget>& targets) {
   Ports former = std::exchange(ports_, {});
   for (const ForwardTarget& target : targets) {
     for (const std::int64_t number : target.Ports) {
-      auto port = former.extract({target.Client->Peer.Email, number});
+      auto port = former.extract({target.Client->Peer.PublicKey, number});
       auto owner = port ? std::move(port.mapped()) : std::make_unique<Port>(*this, number);
       owner->LeadTo(target.Client, target.Address);
-      ports_.emplace(std::pair(target.Client->Peer.Email, number), std::move(owner));
+      ports_.emplace(std::pair(target.Client->Peer.PublicKey, number), std::move(owner));
     }
   }
   former.clear();  // closes what another client may want to open

@@ -39,7 +39,8 @@ class PortForwards {
 
  private:
   class Port;
-  using Ports = std::map<std::pair<std::string, std::int64_t>, std::unique_ptr<Port>>;  // by email and port
+  using Ports =
+      std::map<std::pair<std::string, std::int64_t>, std::unique_ptr<Port>>;  // by public key and port
   struct Connection {
     std::shared_ptr<Client> Owner;
     std::unique_ptr<FlowLimits::Place> Place;

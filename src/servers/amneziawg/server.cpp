@@ -67,9 +67,7 @@ struct Change {
 // All but the loop belongs to the loop's thread. What the caller's thread reads changes only while the caller
 // waits.
 struct Server::Parts {
-  Parts(const Options& options, const Instance& instance)
-      : InboundId(instance.Id),
-        Relay{options.Gate, instance.Id, options.Relay, options.RelayPassword, relayTexts} {}
+  Parts(const Options& options, const Instance& instance) : InboundId(instance.Id), Relay(options.Relay) {}
 
   Result<void> Open(const Options& options, const Instance& instance);
   Result<void> Apply(Change& change);
@@ -132,6 +130,7 @@ Result<void> Server::Parts::Apply(Change& change) {
     for (const net::Ip& address : lost) Tunnel->Inside().EndFlowsOf(address);
   Udp->CloseLostIn(change.Known);
   std::swap(Known, change.Known);
+  Known.Rename();
   ForwardTargets = std::move(change.Forwards);
   ForwardPorts();
   return listening;

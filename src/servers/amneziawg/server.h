@@ -19,9 +19,7 @@ namespace servers::amneziawg {
 class Server {
  public:
   struct Options {
-    RelayGate* Gate = nullptr;  // null if dials need not wait for the core
-    net::Endpoint Relay;
-    std::string RelayPassword;
+    servers::Relay Relay;
     net::Ip Listen;  // "::" is every address
     bool LogsHandshakes = false;
   };

@@ -76,13 +76,9 @@ Result<std::unique_ptr<RunningServer>> Servers::startInUserSpace(const Instance&
   TRY(kernel_.RemoveLeftover(instance.Id));  // it would hold the port
   const Result<net::Ip> address = ListenAddress(instance.Listen);
   if (!address) logger::Warning("amneziawgnet: {}; using dual-stack wildcard", address.error().Text);
-  const std::int64_t relayPort = RelayPort("amneziawg", instance.Id);
-  const Server::Options options{
-      .Gate = sources_.Gates.At(relayPort),
-      .Relay = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(relayPort)},
-      .RelayPassword = sources_.RelayPassword,
-      .Listen = address.value_or(net::Ip()),
-      .LogsHandshakes = !sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()};
+  const Server::Options options{.Relay = RelayOn(RelayPort("amneziawg", instance.Id), sources_.RelaySecret),
+                                .Listen = address.value_or(net::Ip()),
+                                .LogsHandshakes = !sources_.Environment.Get("AMNEZIAWGNET_DEBUG").empty()};
   auto running = std::make_unique<RunningServer>();
   running->Server = TRY(Server::Start(options, instance));
   running->Server->Greet(whereabouts_.Of(instance.Id, sources_.Now()));

@@ -26,8 +26,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
  public:
   // Whatever these members refer to must outlive the servers.
   struct Sources {
-    RelayGates& Gates;
-    std::string RelayPassword;  // see core::ServerAccess
+    std::string RelaySecret;  // see RelayId
     const ::Environment& Environment;  // AMNEZIAWGNET_DEBUG=1 writes handshakes to the log
     KernelInterfaces::Runner RunOnHost = KernelInterfaces::RunOnHost;
     Clock Now = SystemClock;

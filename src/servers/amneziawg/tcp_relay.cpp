@@ -13,7 +13,7 @@ void TcpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& pat
   ++client->Connections;
   const auto ended = [this, place, target = path.Local](const Result<void>& reason) {
     if (!reason)
-      log_.Warn("connect", "amneziawgnet: RelayTCP: SOCKS5 CONNECT to {} as {}: {}", target.Text(),
+      log_.Warn("connect", "amneziawgnet: connect {} for {}: {}", target.Text(),
                 Quoted(place->Owner->Peer.Email), reason.error().Text);
     close(place);
   };
@@ -21,7 +21,7 @@ void TcpRelay::Carry(const std::shared_ptr<Client>& client, const net::Path& pat
     return [this, client, direction](std::size_t bytes) { meter_.Count(client, direction, bytes); };
   };
   place->Stream = std::make_unique<RelayedStream>(
-      loop_, relay_, client->Peer.Email, Address{.Ip = path.Local.Ip, .Port = path.Local.Port},
+      loop_, relay_, relay_.IdOf(client->Peer), Address{.Ip = path.Local.Ip, .Port = path.Local.Port},
       std::move(stream),
       RelayedStream::Hooks{
           .Uploaded = count(&MovedBytes::Up), .Downloaded = count(&MovedBytes::Down), .Ended = ended});

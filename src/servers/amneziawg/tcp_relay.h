@@ -2,6 +2,8 @@
 // server's loop.
 #pragma once
 
+#include <list>
+
 #include "servers/amneziawg/log.h"
 #include "servers/amneziawg/meter.h"
 #include "servers/relay/relayed_stream.h"

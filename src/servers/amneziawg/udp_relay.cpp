@@ -43,7 +43,7 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
   };
   const auto ended = [this, port, &association](const Result<void>& reason) {
     if (!reason)
-      sources_.Log.Warn("udp-relay", "amneziawgnet: UDPRelay: SOCKS5 associate for {}: {}",
+      sources_.Log.Warn("udp-relay", "amneziawgnet: datagrams of {}: {}",
                         Quoted(association.Owner->Peer.Email), reason.error().Text);
     associations_.erase(port);
   };
@@ -51,7 +51,7 @@ UdpRelay::Association& UdpRelay::open(const std::shared_ptr<Client>& client, con
     sources_.Meter.Count(client, &MovedBytes::Up, size);
   };
   association.Relay = std::make_unique<RelayAssociation>(
-      sources_.Loop, sources_.Relay, client->Peer.Email, client->WaitingDatagrams,
+      sources_.Loop, sources_.Relay, sources_.Relay.IdOf(client->Peer), client->WaitingDatagrams,
       RelayAssociation::Hooks{.Opened = [] {}, .Sent = countSent, .Received = received, .Ended = ended});
   if (!timer_.IsSet()) timer_.SetAt(net::Now() + betweenChecks);
   return association;

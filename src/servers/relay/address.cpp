@@ -3,6 +3,11 @@
 namespace servers {
 
 void AppendAddress(std::string& bytes, const Address& address, const AddressTypes& types) {
+  AppendHost(bytes, address, types);
+  AppendShort(bytes, address.Port);
+}
+
+void AppendHost(std::string& bytes, const Address& address, const AddressTypes& types) {
   if (!address.Name.empty()) {
     bytes += static_cast<char>(types.Name);
     bytes += static_cast<char>(address.Name.size());
@@ -11,7 +16,6 @@ void AppendAddress(std::string& bytes, const Address& address, const AddressType
     bytes += static_cast<char>(address.Ip.IsV4() ? types.IPv4 : types.IPv6);
     bytes += address.Ip.View();
   }
-  AppendShort(bytes, address.Port);
 }
 
 void AppendShort(std::string& bytes, std::uint16_t number) {
@@ -43,6 +47,12 @@ std::uint16_t FieldReader::Short() {
 }
 
 std::optional<Address> FieldReader::ReadAddress(const AddressTypes& types) {
+  std::optional<Address> address = ReadHost(types);
+  if (address) address->Port = Short();
+  return cutShort_ ? std::nullopt : address;
+}
+
+std::optional<Address> FieldReader::ReadHost(const AddressTypes& types) {
   Address address;
   const std::uint8_t type = Byte();
   if (type == types.Name) {
@@ -55,8 +65,6 @@ std::optional<Address> FieldReader::ReadAddress(const AddressTypes& types) {
   } else {
     return std::nullopt;
   }
-  address.Port = Short();
-  if (cutShort_) return std::nullopt;
   return address;
 }
 

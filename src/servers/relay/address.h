@@ -1,5 +1,5 @@
 // Addresses as the protocols write them: a type byte, a name or an IP address, and the port. SOCKS5 and TUIC
-// differ only in the types.
+// differ only in the types; VLESS also has the port in front.
 #pragma once
 
 #include <optional>
@@ -24,6 +24,9 @@ struct AddressTypes {
 
 void AppendAddress(std::string& bytes, const Address& address, const AddressTypes& types);
 
+// Leaves out the port.
+void AppendHost(std::string& bytes, const Address& address, const AddressTypes& types);
+
 void AppendShort(std::string& bytes, std::uint16_t number);
 
 // Takes fields off the front of a message. Numbers are in network order. Once a field is cut short, it and
@@ -43,6 +46,9 @@ class FieldReader {
 
   // Returns nullopt for an unknown type and an empty name, and if the address is cut short.
   std::optional<Address> ReadAddress(const AddressTypes& types);
+
+  // Like ReadAddress, for an address without a port.
+  std::optional<Address> ReadHost(const AddressTypes& types);
 
   bool IsCutShort() const { return cutShort_; }
   std::string_view Rest() const { return rest_; }

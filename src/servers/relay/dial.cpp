@@ -1,96 +1,69 @@
 #include "servers/relay/dial.h"
 
-#include "base/threads/context.h"
+#include "servers/relay/answered_stream.h"
 
 namespace servers {
 namespace {
 
 constexpr std::chrono::seconds patience(10);
+constexpr std::chrono::milliseconds betweenTries(100);
 
 }  // namespace
 
-net::Ip Relay::SourceFor(const std::string& email) const {
-  if (!HasManySources) return Address.Ip;
-  const std::size_t hash = std::hash<std::string>()(email);
-  const auto byte = [&](int shift) { return static_cast<char>(hash >> shift); };
-  const auto second = static_cast<char>(1 + (hash >> 16) % 254);  // neither 127.0.0.1 nor a broadcast
-  return net::Ip::FromBytes(std::string{127, second, byte(8), byte(0)});
+Relay RelayOn(std::int64_t port, const std::string& secret) {
+  return {.Address = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(port)},
+          .Secret = secret};
 }
 
-RelayDial::RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command,
-                     const std::string& email, const Address& target, net::LastCall<Result<Opened>> done)
+// Neither 127.0.0.0/16, from where others may come, nor a broadcast address.
+net::Ip RelaySourceOf(const std::string& id) {
+  const auto second = static_cast<char>(1 + static_cast<std::uint8_t>(id[0]) % 254);
+  return net::Ip::FromBytes(std::string{127, second, id[1], id[2]});
+}
+
+bool IsRelaySource(const net::Ip& ip) { return ip.IsV4() && ip.View()[0] == 127 && ip.View()[1] != 0; }
+
+RelayDial::RelayDial(net::Loop& loop, const Relay& relay, const std::string& id,
+                     const std::optional<Address>& target, net::LastCall<Result<Opened>> done)
     : loop_(loop),
       relay_(relay),
-      source_(relay.SourceFor(email)),
-      command_(command),
-      target_(target),
+      id_(id),
+      unsent_(VlessRequest(id, target)),
+      deadline_(net::Now() + patience),
       done_(std::move(done)),
-      timer_(loop, [this] { expire(); }) {
-  setDeadline();
-  if (relay.Gate) enter(email);
-  else connect(email);
+      timer_(loop, [this] { connection_ ? retry("timeout") : connect(); }) {
+  connect();
 }
 
-void RelayDial::enter(const std::string& email) {
-  const auto admitted = [this](const std::string& account) { connect(account); };
-  place_ = relay_.Gate->Enter(loop_, relay_.InboundId, email, admitted);
-  if (!place_) finish(tl::unexpected(Error{relay_.Texts.ManyWaiting, {}}));
-}
-
-void RelayDial::connect(const std::string& account) {
-  request_.emplace(relay_.Texts, command_, account, relay_.Password, target_);
-  auto socket = net::TcpSocket::Connect(loop_, relay_.Address, source_);
-  if (!socket) return finish(tl::unexpected(broken(socket.error().Text)));
+void RelayDial::connect() {
+  timer_.SetAt(deadline_);
+  auto socket = net::TcpSocket::Connect(loop_, relay_.Address, RelaySourceOf(id_));
+  if (!socket) return retry(socket.error().Text);
   connection_ = *std::move(socket);
   connection_->OnChange([this] { proceed(); });
-  setDeadline();
 }
 
 void RelayDial::proceed() {
-  while (true) {
-    unsent_.erase(0, connection_->Write(unsent_));
-    auto step = request_->Receive(connection_->Peek());
-    if (!step) return finish(tl::unexpected(std::move(step).error()));
-    if (step->Taken == 0) break;
-    connection_->Consume(step->Taken);
-    unsent_ += step->Answer;
-    if (request_->LoggedIn()) place_.reset();
-    if (const Address* bound = request_->Granted()) {
-      connection_->OnChange({});
-      return finish(Opened{std::move(connection_), *bound});
-    }
-  }
-  if (const auto failure = connection_->Failure()) return finish(tl::unexpected(broken(failure->Text)));
-  if (connection_->AtEnd()) finish(tl::unexpected(broken("the connection was closed")));
+  if (const auto failure = connection_->Failure()) return retry(failure->Text);
+  unsent_.erase(0, connection_->Write(unsent_));
+  if (!unsent_.empty()) return;
+  connection_->OnChange({});
+  finish(std::make_unique<AnsweredStream>(std::move(connection_), VlessAnswerSize));
+}
+
+void RelayDial::retry(const std::string& why) {
+  connection_.reset();
+  const net::Moment next = net::Now() + betweenTries;
+  if (next >= deadline_) return finish(Fail("dial relay {}: {}", relay_.Address.Text(), why));
+  if (!place_) place_ = relay_.Waiting.Take(id_);
+  if (!place_) return finish(Fail("too many connections wait for the core"));
+  timer_.SetAt(next);
 }
 
 void RelayDial::finish(Result<Opened> result) {
   timer_.Cancel();
   place_.reset();
-  hangUp();  // unless it was opened
   done_(std::move(result));
-}
-
-// The core crashes if its answer to a request for an association meets a reset connection.
-void RelayDial::hangUp() {
-  if (connection_ && command_ == SocksRequest::Command::Associate) connection_->CloseWrite();
-  connection_.reset();
-}
-
-void RelayDial::setDeadline() { timer_.SetAt(net::Now() + patience); }
-
-void RelayDial::expire() {
-  const Error late{"context deadline exceeded", {&Expired}};
-  finish(tl::unexpected(connection_ ? broken("timeout") : late));
-}
-
-// The error of a connection that ended too early.
-Error RelayDial::broken(const std::string& why) const {
-  const RelayTexts& texts = relay_.Texts;
-  const bool connected = unsent_ != SocksRequest::Greeting();
-  const std::string where = connected ? fmt::format(fmt::runtime(texts.Awaiting), request_->Awaited())
-                                      : fmt::format(fmt::runtime(texts.Dialling), relay_.Address.Text());
-  return {where + ": " + why, {}};
 }
 
 }  // namespace servers

@@ -2,66 +2,61 @@
 // clients into the core: core/assembly/relays.h adds the relays to the core's configuration.
 #pragma once
 
+#include "base/limits/places.h"
 #include "net/io/last_call.h"
 #include "net/io/tcp_socket.h"
-#include "servers/relay/gate.h"
-#include "servers/relay/socks.h"
+#include "servers/relay/vless.h"
 
 namespace servers {
 
 // The relay of one inbound.
 struct Relay {
-  RelayGate* Gate = nullptr;  // null if dials need not wait for the core
-  std::int64_t InboundId = 0;
   net::Endpoint Address;  // on loopback
-  std::string Password;
-  const RelayTexts& Texts;
+  std::string Secret;  // see RelayId
 
-  // Gives each client an address of its own in 127.0.0.0/8. From a single one, the system can open only some
-  // 28,000 connections. These addresses show wherever the core lists where its users come from, as it leaves
-  // out only 127.0.0.1.
-  bool HasManySources = false;
+  // For dials that wait for the core. A client whom it doesn't let in dials on and on.
+  const Places Waiting{4096, 64};
 
-  // Returns the address from which to reach the relay for this client.
-  net::Ip SourceFor(const std::string& email) const;
+  std::string IdOf(const auto& client) const { return RelayId(Secret, client.TrafficID, client.Email); }
 };
+
+Relay RelayOn(std::int64_t port, const std::string& secret);
+
+// Returns the address from which a client's connections reach the relays, by his id. Each has his own, as the
+// system can open only some 28,000 connections from one.
+net::Ip RelaySourceOf(const std::string& id);
+
+// Whether only relays are reached from this address. It tells nothing of where a client is.
+bool IsRelaySource(const net::Ip& ip);
 
 // It belongs to the thread of its loop. Destroy it to cancel.
 class RelayDial {
  public:
-  struct Opened {
-    std::unique_ptr<net::Stream> Connection;  // has no callback, and may hold received bytes already
-    Address Bound;  // see SocksRequest::Granted
-  };
+  // Has no callback. What the core sends begins with the target's first bytes.
+  using Opened = std::unique_ptr<net::Stream>;
 
-  // Waits up to 10 s for the gate, and then as long for the connection and the relay's answer. The core
-  // routes the connection as that of the client `email`, of 1 to 255 bytes. The relay must outlive the dial.
-  RelayDial(net::Loop& loop, const Relay& relay, SocksRequest::Command command, const std::string& email,
-            const Address& target, net::LastCall<Result<Opened>> done);
+  // Tries for up to 10 s, as the core may be restarting. The core routes the connection as that of the client
+  // with this id. It closes the connection without a word if it doesn't know him or can't reach the target.
+  // Without a target, the connection carries datagrams. The relay must outlive the dial.
+  RelayDial(net::Loop& loop, const Relay& relay, const std::string& id, const std::optional<Address>& target,
+            net::LastCall<Result<Opened>> done);
   RelayDial(const RelayDial&) = delete;
-  ~RelayDial() { hangUp(); }
 
  private:
-  void enter(const std::string& email);
-  void connect(const std::string& account);
+  void connect();
   void proceed();
+  void retry(const std::string& why);
   void finish(Result<Opened> result);
-  void hangUp();
-  void setDeadline();
-  void expire();
-  Error broken(const std::string& why) const;
 
   net::Loop& loop_;
   const Relay& relay_;
-  const net::Ip source_;
-  const SocksRequest::Command command_;
-  const Address target_;
-  std::optional<SocksRequest> request_;  // once the relay is dialled
-  std::string unsent_ = SocksRequest::Greeting();
+  const std::string id_;
+  std::string unsent_;
+  const net::Moment deadline_;
   net::LastCall<Result<Opened>> done_;
-  std::unique_ptr<RelayGate::Place> place_;
+  Places::Place place_;
   std::unique_ptr<net::Stream> connection_;
-  net::Timer timer_;
+  net::Timer timer_;  // until the next try, or the deadline
 };
 
 }  // namespace servers

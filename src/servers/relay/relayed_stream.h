@@ -20,8 +20,8 @@ class RelayedStream {
     net::LastCall<Result<void>> Ended;
   };
 
-  // The relay must outlive it. For `email` and `target`, see RelayDial.
-  RelayedStream(net::Loop& loop, const Relay& relay, const std::string& email, const Address& target,
+  // The relay must outlive it. For `id`, see RelayDial.
+  RelayedStream(net::Loop& loop, const Relay& relay, const std::string& id, const Address& target,
                 std::unique_ptr<net::Stream> client, Hooks hooks);
   RelayedStream(const RelayedStream&) = delete;
 
@@ -30,7 +30,7 @@ class RelayedStream {
 
   net::Loop& loop_;
   Hooks hooks_;
-  std::unique_ptr<net::Stream> client_;  // until the relay has answered
+  std::unique_ptr<net::Stream> client_;  // until the relay is reached
   std::unique_ptr<RelayDial> dial_;
   std::unique_ptr<TwoWayCopy> copy_;
 };

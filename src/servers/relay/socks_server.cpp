@@ -61,4 +61,18 @@ std::string AnswerOf(SocksReply reply, const net::Endpoint& bound) {
   return answer;
 }
 
+std::string PackDatagram(const Address& peer, std::string_view payload) {
+  std::string datagram(3, '\0');  // reserved, and the number of a fragment
+  AppendAddress(datagram, peer, requestTypes);
+  return datagram.append(payload);
+}
+
+std::optional<SocksDatagram> UnpackDatagram(std::string_view bytes) {
+  FieldReader reader(bytes);
+  reader.Bytes(3);
+  const std::optional<Address> peer = reader.ReadAddress(requestTypes);
+  if (!peer) return std::nullopt;
+  return SocksDatagram{*peer, reader.Rest()};
+}
+
 }  // namespace servers

@@ -57,4 +57,12 @@ enum class SocksReply : std::uint8_t {
 // Returns the answer to a request. `bound` matters only for Associate: it is where to send datagrams.
 std::string AnswerOf(SocksReply reply, const net::Endpoint& bound = {net::Ip::FromBytes({"\0\0\0\0", 4})});
 
+// A datagram as client and server exchange it, with the address at the other end.
+struct SocksDatagram {
+  Address Peer;
+  std::string_view Payload;  // lies in what was unpacked
+};
+std::string PackDatagram(const Address& peer, std::string_view payload);
+std::optional<SocksDatagram> UnpackDatagram(std::string_view bytes);
+
 }  // namespace servers

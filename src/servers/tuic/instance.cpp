@@ -5,7 +5,6 @@
 #include "base/logging/logger.h"
 #include "base/text/host_port.h"
 #include "base/text/text.h"
-#include "servers/relay/socks.h"
 
 namespace servers::tuic {
 namespace {
@@ -37,12 +36,11 @@ Result<std::vector<TuicClientSettings>> readClients(std::int64_t inboundId, cons
     if (entry.UUID.empty()) entry.UUID = LowerAscii(Trim(entry.Id));
     const bool isWanted = entry.Enable || which == Clients::All;
     if (!isWanted || entry.UUID.empty() || entry.Password.empty()) continue;
-    if (!FitsSocksLogin(entry.Email)) ++excluded;  // it is the client's name at the relay
+    if (entry.Email.empty()) ++excluded;
     else clients.push_back(std::move(entry));
   }
   if (excluded > 0)
-    logger::Warning("tuic: inbound {}: {} clients excluded: email must contain 1 to 255 UTF-8 bytes",
-                    inboundId, excluded);
+    logger::Warning("tuic: inbound {}: {} clients excluded: they have no email", inboundId, excluded);
   return clients;
 }
 

@@ -15,24 +15,6 @@ using logger::Level;
 constexpr std::int64_t longestTimeout = 3600;  // seconds
 constexpr std::size_t mostUnsentBytes = 16 << 20;
 
-constexpr RelayTexts texts{
-    .Dialling = "tuic socks: dial relay {}",
-    .DiallingUdp = "tuic socks: dial UDP relay endpoint {}",
-    .Awaiting = "tuic socks: read {}",
-    .BadVersion = "tuic socks: unexpected SOCKS version {}",
-    .BadMethod = "tuic socks: unsupported auth method {}",
-    .LoginRefused = "tuic socks: auth rejected (code {})",
-    .RequestRefused = "tuic socks: request rejected (code {})",
-    .BadAddressType = "tuic socks: unsupported SOCKS5 address type {}",
-    .ShortDatagram = "tuic socks: UDP packet too short ({} bytes)",
-    .BadDatagramType = "tuic socks: unsupported reply ATYP 0x{:02x}",
-    .CutDatagram = "tuic socks: truncated {} UDP reply",
-    .BoundToName = "tuic socks: unparseable domain reply address",
-    .DatagramTooLarge = "tuic socks: UDP packet exceeds the maximum SOCKS datagram size",
-    .PendingLimit = "tuic: pending UDP packet limit reached",
-    .ManyWaiting = "tuic relay: pending connection limit reached",
-};
-
 std::chrono::seconds timeoutOf(std::int64_t seconds) {
   return std::chrono::seconds(std::clamp<std::int64_t>(seconds, 1, longestTimeout));
 }
@@ -75,14 +57,9 @@ Result<net::quic::ServerOptions> optionsFor(const Instance& instance) {
 // All but the loop belongs to the loop's thread. PlanUsers reads the users from outside; they change only
 // while the caller waits.
 struct Server::Parts {
-  Parts(const RelayAccess& access, const Instance& instance)
+  Parts(const servers::Relay& relay, const Instance& instance)
       : InboundId(instance.Id),
-        Relay{.Gate = access.Gate,
-              .InboundId = instance.Id,
-              .Address = access.Address,
-              .Password = access.Password,
-              .Texts = texts,
-              .HasManySources = true},
+        Relay(relay),
         LargestPacket(static_cast<std::size_t>(instance.Server.MaxUdpRelayPacketSize)),
         LoginTimeout(timeoutOf(instance.Server.AuthenticationTimeout)),
         Log(instance.Id) {}
@@ -166,7 +143,7 @@ Result<void> CheckInstance(const Instance& instance) {
 
 Server::~Server() { Close(); }
 
-Result<std::unique_ptr<Server>> Server::Start(const RelayAccess& relay, const Instance& instance) {
+Result<std::unique_ptr<Server>> Server::Start(const Relay& relay, const Instance& instance) {
   TRY(UserRegistry::ValidateClients(instance.Clients));
   const net::quic::ServerOptions options = TRY(optionsFor(instance));
   auto parts = std::make_unique<Parts>(relay, instance);

@@ -14,13 +14,6 @@
 
 namespace servers::tuic {
 
-// The way of an inbound's clients into the core.
-struct RelayAccess {
-  RelayGate* Gate = nullptr;
-  net::Endpoint Address;
-  std::string Password;
-};
-
 // Fails if a server couldn't start with the settings and address of the instance. Its port and its clients
 // are not checked.
 Result<void> CheckInstance(const Instance& instance);
@@ -28,7 +21,7 @@ Result<void> CheckInstance(const Instance& instance);
 class Server {
  public:
   // Fails if the clients, the certificate or another value can't be used, or the port is taken.
-  static Result<std::unique_ptr<Server>> Start(const RelayAccess& relay, const Instance& instance);
+  static Result<std::unique_ptr<Server>> Start(const Relay& relay, const Instance& instance);
 
   // Like Close.
   ~Server();

@@ -62,11 +62,7 @@ Result<bool> Servers::update(RunningServer& running, const Instance& instance) {
 
 Result<std::unique_ptr<RunningServer>> Servers::start(const Instance& instance) {
   if (instance.Clients.empty()) return Fail("tuic: inbound {} has no clients", instance.Id);
-  const std::int64_t port = RelayPort("tuic", instance.Id);
-  const RelayAccess relay{
-      .Gate = gates_.At(port),
-      .Address = {net::Ip::FromBytes({"\x7f\0\0\1", 4}), static_cast<std::uint16_t>(port)},
-      .Password = relayPassword_};
+  const Relay relay = RelayOn(RelayPort("tuic", instance.Id), relaySecret_);
   auto server = TRY(Wrap(Server::Start(relay, instance), "tuic: start server on {} for {}", instance.BindTo(),
                          instance.Id));
   return std::make_unique<RunningServer>(std::move(server), StructuralFingerprint(instance),

@@ -15,9 +15,8 @@ struct RunningServer {
 
 class Servers final : public InboundServers<Instance, RunningServer> {
  public:
-  // The gates must outlive it.
-  Servers(RelayGates& gates, std::string relayPassword)
-      : gates_(gates), relayPassword_(std::move(relayPassword)) {}
+  // For the secret, see RelayId.
+  explicit Servers(std::string relaySecret) : relaySecret_(std::move(relaySecret)) {}
 
   std::vector<ClientTrafficDelta> CollectClientTraffic() override;
   std::vector<std::string> GetActiveClients() const override;
@@ -30,8 +29,7 @@ class Servers final : public InboundServers<Instance, RunningServer> {
   Result<void> stop(std::int64_t inboundId, RunningServer& running) override REQUIRES(mutex_);
   std::string describeFailure(const Instance& instance, const std::string& reason) const override;
 
-  RelayGates& gates_;
-  const std::string relayPassword_;
+  const std::string relaySecret_;
   UncollectedTraffic uncollected_ GUARDED_BY(mutex_);
 };
 

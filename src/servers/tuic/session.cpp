@@ -169,7 +169,7 @@ void Session::connect(std::unique_ptr<net::quic::Stream> client, const std::opti
     close(flow);
   };
   *flow = std::make_unique<RelayedStream>(
-      sources_.Loop, sources_.Relay, user_->Client.Email, *target, std::move(client),
+      sources_.Loop, sources_.Relay, sources_.Relay.IdOf(user_->Client), *target, std::move(client),
       RelayedStream::Hooks{
           .Opened = [this] { sources_.Log.Write(Level::Debug, "TCP relay started"); },
           .Uploaded = count(&MovedBytes::Up),

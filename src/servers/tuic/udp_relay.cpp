@@ -87,9 +87,9 @@ void UdpRelay::open(std::uint16_t assocID, Association& association) {
     reply(assocID, association, source, payload);
   };
   const auto ended = [this, assocID](const Result<void>& reason) { end(assocID, reason); };
-  association.Relay =
-      std::make_unique<RelayAssociation>(sources_.Loop, sources_.Relay, sources_.User.Client.Email, waiting_,
-                                         RelayAssociation::Hooks{opened, countSent, received, ended});
+  association.Relay = std::make_unique<RelayAssociation>(
+      sources_.Loop, sources_.Relay, sources_.Relay.IdOf(sources_.User.Client), waiting_,
+      RelayAssociation::Hooks{opened, countSent, received, ended});
 }
 
 void UdpRelay::reply(std::uint16_t assocID, Association& association, const Address& source,

@@ -17,6 +17,12 @@ std::string textOf(std::string_view uuid) {
   return text;
 }
 
+// Whether nothing has changed but perhaps the email.
+bool isSame(const TuicClientSettings& known, TuicClientSettings client) {
+  if (client.TrafficID != 0) client.Email = known.Email;
+  return client == known;
+}
+
 }  // namespace
 
 Result<void> UserRegistry::ValidateClients(std::span<const TuicClientSettings> clients) {
@@ -37,8 +43,13 @@ UserRegistry::Changes UserRegistry::PlanUsers(std::span<const TuicClientSettings
     if (!uuid) continue;
     client.UUID = textOf(*uuid);
     const auto known = users_.find(*uuid);
-    if (known != users_.end() && known->second->Client == client) staying.insert(known->second.get());
-    else changes.Joining.push_back(std::shared_ptr<User>(new User{std::move(client), *uuid}));
+    if (known == users_.end() || !isSame(known->second->Client, client)) {
+      changes.Joining.push_back(std::shared_ptr<User>(new User{std::move(client), *uuid}));
+      continue;
+    }
+    staying.insert(known->second.get());
+    if (known->second->Client.Email != client.Email)
+      changes.Renamed.emplace_back(known->second, std::move(client.Email));
   }
   for (const auto& [uuid, user] : users_)
     if (!staying.contains(user.get())) changes.Leaving.push_back(user);
@@ -48,6 +59,7 @@ UserRegistry::Changes UserRegistry::PlanUsers(std::span<const TuicClientSettings
 void UserRegistry::SetUsers(const Changes& changes) {
   for (const auto& user : changes.Leaving) users_.erase(user->UUID);
   for (const auto& user : changes.Joining) users_[user->UUID] = user;
+  for (const auto& [user, email] : changes.Renamed) user->Client.Email = email;
 }
 
 std::shared_ptr<User> UserRegistry::Authenticate(const net::quic::Connection& connection,

@@ -18,9 +18,9 @@ inline constexpr std::size_t MostFlows = 4096;
 inline constexpr std::size_t MostSessions = 64;
 inline constexpr std::size_t MostLargeSessions = 8;  // the others get less memory
 
-// One set of credentials. A client whose details change becomes a new user.
+// One set of credentials. A client becomes a new user if his details change, except for his email.
 struct User {
-  const TuicClientSettings Client;  // its UUID is in lower case, with hyphens
+  TuicClientSettings Client;  // its UUID is in lower case, with hyphens
   const std::string UUID;  // 16 bytes
 
   MovedBytes Moved;  // since the last collection
@@ -40,6 +40,7 @@ class UserRegistry {
   struct Changes {
     std::vector<std::shared_ptr<User>> Joining;
     std::vector<std::shared_ptr<User>> Leaving;  // also those that Joining replaces
+    std::vector<std::pair<std::shared_ptr<User>, std::string>> Renamed;  // with their emails of now
   };
   Changes PlanUsers(std::span<const TuicClientSettings> clients) const;
 

@@ -11,7 +11,7 @@
 namespace store {
 namespace {
 
-// Completed by the names of the protocols that the panel's own servers speak.
+// Completed by the names of the protocols whose clients the core never meets.
 constexpr const char* selectClients =
     "SELECT link.inbound_id, client.email, client.uuid, "
     "CASE WHEN link.password_override <> '' THEN link.password_override ELSE client.password END, "
@@ -38,8 +38,9 @@ CoreClient readClient(const db::Row& row) {
 
 Result<void> readClients(db::Handle& handle, CoreData& data) {
   std::pair<std::int64_t, std::vector<CoreClient>*> current;
-  const auto ownServers = ProtocolsWhere([](const auto& protocol) { return !protocol.OwnServer.empty(); });
-  return handle.Run(fmt::format(selectClients, Join(ownServers, "', '")), {}, [&](const db::Row& row) {
+  const auto others = ProtocolsWhere(
+      [](const auto& protocol) { return !protocol.OwnServer.empty() && protocol.Relays.Count == 0; });
+  return handle.Run(fmt::format(selectClients, Join(others, "', '")), {}, [&](const db::Row& row) {
     const std::int64_t inbound = row.Integer(0);
     if (!current.second || current.first != inbound) current = {inbound, &data.Clients[inbound]};
     current.second->push_back(readClient(row));

@@ -33,7 +33,7 @@ struct NodeEgress {
 struct CoreData {
   std::string Template;
   std::vector<Inbound> Inbounds;  // the enabled ones of this panel, by id
-  std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound id, if the core serves it
+  std::unordered_map<std::int64_t, std::vector<CoreClient>> Clients;  // by inbound id, if they reach the core
   std::unordered_map<std::string, std::int64_t> TrafficRows;  // ids by email, of all clients
   std::unordered_map<std::int64_t, json::array> Fallbacks;  // by inbound id, see store/inbounds/fallbacks.h
 

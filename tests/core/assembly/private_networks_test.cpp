@@ -18,7 +18,7 @@ core::Draft draftWith(const char* outbounds, const char* rules, const char* dns 
   draft.DNS = Json(dns);
   draft.Inbounds = {{.Protocol = "vless", .Tag = "vless", .InboundID = 1},
                     {.Protocol = "mixed", .Tag = "mixed", .InboundID = 2},
-                    {.Protocol = "socks", .Tag = "tuic", .IsRelay = true, .InboundID = 3},
+                    {.Protocol = "http", .Tag = "http", .InboundID = 3},
                     {.Protocol = "socks", .Tag = "panel-egress"}};
   return draft;
 }
@@ -37,7 +37,7 @@ TEST(PrivateNetworksTest, WhatNoRuleTakesReachesOnlyPublicAddresses) {
   core::Draft draft = draftWith(own, R"([{"ip": ["10.0.0.5"], "outboundTag": "own"}])");
   GuardPrivateNetworks(draft);
   EXPECT_THAT(targets(draft), ElementsAre("own", "tolvi-public:own"));
-  EXPECT_EQ(Written(At(Elements(draft.Routing, "rules")[1], "inboundTag")), Written(R"(["mixed", "tuic"])"));
+  EXPECT_EQ(Written(At(Elements(draft.Routing, "rules")[1], "inboundTag")), Written(R"(["mixed", "http"])"));
   const json::array& outbounds = draft.Outbounds.get_array();
   ASSERT_EQ(outbounds.size(), 2u);
   EXPECT_EQ(Written(outbounds[0]), Written(Json(own).at(0)));
@@ -63,10 +63,10 @@ TEST(PrivateNetworksTest, ARuleLeadsToPrivateAddressesOnlyIfItNamesPlaces) {
     return targets(draft);
   };
   for (const char* rule :
-       {R"({"inboundTag": ["vless", "tuic"]})", R"({"user": ["ann"]})", R"({"domain": ["geosite:cn"]})"})
+       {R"({"inboundTag": ["vless", "http"]})", R"({"user": ["ann"]})", R"({"domain": ["geosite:cn"]})"})
     EXPECT_THAT(targetsWith(rule), ElementsAre("tolvi-public:own", "own")) << rule;
   for (const char* rule :
-       {R"({"inboundTag": ["tuic"], "ip": ["10.0.0.5"]})", R"({"domain": ["nas.test"]})",
+       {R"({"inboundTag": ["http"], "ip": ["10.0.0.5"]})", R"({"domain": ["nas.test"]})",
         R"({"domain": ["domain:nas.test"]})", R"({"inboundTag": ["vless", "panel-egress"]})"})
     EXPECT_THAT(targetsWith(rule), ElementsAre("own")) << rule;
 }
@@ -111,7 +111,7 @@ TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
     }
     EXPECT_EQ(
         Written(rules[0]),
-        Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "tuic"]})"));
+        Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "http"]})"));
     EXPECT_EQ(FindText(rules[1], "balancerTag"), "b") << balancer;
   }
 }
@@ -130,7 +130,7 @@ TEST(PrivateNetworksTest, ClientsReachOnlyPublicAddressesThroughALoopback) {
       {"inboundTag": ["second", "tolvi-public:second"], "ip": ["10.0.0.5"], "outboundTag": "direct"},
       {"inboundTag": ["tolvi-public:second"], "outboundTag": "tolvi-public:direct"},
       {"inboundTag": ["second", "tolvi-public:second"], "outboundTag": "direct"},
-      {"type": "field", "inboundTag": ["mixed", "tuic", "tolvi-public:second"],
+      {"type": "field", "inboundTag": ["mixed", "http", "tolvi-public:second"],
        "outboundTag": "tolvi-public:again"}])"));
 }
 

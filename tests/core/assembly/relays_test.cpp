@@ -22,38 +22,54 @@ Inbound tunnel(std::int64_t id, const std::string& settings = tunnelSettings) {
   return {.Id = id, .Protocol = "amneziawg", .Settings = {settings}, .Tag = fmt::format("awg-{}", id)};
 }
 
-TEST(RelaysTest, EveryAmneziaWGClientIsAnAccountOfTheRelay) {
+TEST(RelaysTest, ARelayHasTheClientsWhomItsServerLetsIn) {
   std::string kernel = tunnelSettings;
   kernel.replace(kernel.find("\"ipv6Enabled\""), 0, "\"kernelMode\": true, ");
   core::Draft draft;
-  draft.Inbounds = {{.Tag = "awg-3"}};
-  const Inbound inbounds[] = {
-      tunnel(436),
-      tunnel(2, kernel),
-      tunnel(3),
-      tunnel(4, R"({"server": {}, "clients": []})"),
-      tunnel(5, R"({"clients": [{"email": "x"}]})"),
-      tunnel(7, fmt::format(R"({{"server": {{}}, "clients": [{{"email": "{}"}}]}})", std::string(256, 'x'))),
-      {.Id = 6, .Protocol = "vless"}};
-  ASSERT_TRUE(core::InjectRelays(draft, core::ReadRelayedInbounds(inbounds), "secret", 9));
+  draft.Policy = Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}}})");
+  const store::CoreData data{.Inbounds = {tunnel(436),
+                                          tunnel(2, kernel),
+                                          {.Id = 3, .Protocol = "tuic", .Tag = "t"},
+                                          {.Id = 4, .Protocol = "vless"},
+                                          {.Id = 5, .Protocol = "mtproto"}},
+                             .Clients = {{436,
+                                          {{.Email = "ann", .Enable = true},
+                                           {.Email = "off"},
+                                           {.Email = "done", .Enable = true, .UsedUp = true}}}},
+                             .TrafficRows = {{"ann", 7}}};
+  ASSERT_TRUE(core::InjectRelays(draft, data, "secret"));
   ASSERT_EQ(draft.Inbounds.size(), 2U);
-  const core::InboundConfig& relay = draft.Inbounds[1];
+  const core::InboundConfig& relay = draft.Inbounds[0];
   EXPECT_EQ(relay.Listen.Text, R"("127.0.0.1")");
   EXPECT_EQ(Written(relay.StreamSettings.Text), Written(R"({"sockopt": {"tcpcongestion": "reno"}})"));
-  EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.IsRelay),
-            std::tuple(65101, "socks", "awg-436", true));
+  EXPECT_EQ(std::tie(relay.Port, relay.Protocol, relay.Tag, relay.IsRelay, relay.InboundID),
+            std::tuple(65101, "vless", "awg-436", true, 436));
+  const json::array clients{core::RelayedClient("secret", 7, "ann")};
   EXPECT_EQ(Written(relay.Settings.Text),
-            Written(R"({"auth": "password", "udp": true, "userLevel": 9, "accounts": [
-      {"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}, {"user": "c", "pass": "secret"}]})"));
+            Written(json::object{{"clients", clients}, {"decryption", "none"}}));
+  EXPECT_EQ(draft.Inbounds[1].Port, 64003);
+
+  // Their servers count their traffic.
+  EXPECT_EQ(clients[0].at("level"), 4294967295);
+  EXPECT_EQ(Written(draft.Policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
+      "4294967295": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
+      "statsUserDownlink": false}}})"));
+}
+
+TEST(RelaysTest, AMalformedPolicyMattersOnlyToRelays) {
+  core::Draft draft;
+  draft.Policy = Json(R"({"levels": 5})");
+  EXPECT_TRUE(core::InjectRelays(draft, {}, "secret"));
+  EXPECT_EQ(core::InjectRelays(draft, {.Inbounds = {tunnel(1)}}, "secret").error().Text,
+            "relays: policy: levels is not an object");
 }
 
 TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   core::Draft draft;
   draft.Routing = Json(R"({"rules": ["old"]})");
   draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
-  const auto inbounds = core::ReadRelayedInbounds(std::array{tunnel(1), tunnel(2), tunnel(3)});
-  draft.Inbounds = {{.Protocol = "socks", .Tag = "awg-1"}, {.Protocol = "socks", .Tag = "awg-2"}};
-  core::InjectOwnIPv6Egress(draft, inbounds);
+  draft.Inbounds = {{.Tag = "awg-1", .IsRelay = true}, {.Tag = "awg-2", .IsRelay = true}, {.Tag = "awg-3"}};
+  core::InjectOwnIPv6Egress(draft, std::array{tunnel(1), tunnel(2), tunnel(3)});
   const json::object egress{{"tag", "amneziawg-v6-1-b"},
                             {"protocol", "freedom"},
                             {"sendThrough", "fd00::2"},
@@ -65,42 +81,17 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
       "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));
 }
 
-TEST(RelaysTest, TheRelaysLevelCountsNothing) {
-  json::value policy =
-      Json(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4}, "4294967295": {}}})");
-  EXPECT_EQ(core::AddRelayLevel(policy).value(), 4294967294);
-  EXPECT_EQ(Written(policy), Written(R"({"levels": {"0": {"statsUserOnline": true, "handshake": 4},
-      "4294967295": {}, "4294967294": {"handshake": 4, "statsUserOnline": false, "statsUserUplink": false,
-      "statsUserDownlink": false}}})"));
-  policy = Json(R"({"levels": {"first": {}}})");
-  EXPECT_EQ(core::AddRelayLevel(policy).error().Text, "levels: \"first\" is no level number");
-}
-
-TEST(RelaysTest, EveryTuicClientIsAnAccountOfTheRelayUnlessItsTagIsTaken) {
-  core::Draft draft;
-  draft.API = Json(R"({"tag": "grpc"})");
-  draft.Inbounds = {{.Tag = "taken"}};
-  const std::vector<core::RelayedInbound> inbounds = {{1, "tuic", "api", {"x"}},
-                                                      {2, "tuic", "grpc", {"x"}},
-                                                      {3, "tuic", "taken", {"x"}},
-                                                      {1001, "tuic", "t1", {"b", "a", "", "b"}},
-                                                      {5, "tuic", "t2", {}}};
-  ASSERT_TRUE(core::InjectRelays(draft, inbounds, "secret", 9));
-  ASSERT_EQ(draft.Inbounds.size(), 3U);
-  EXPECT_EQ(draft.Rest.LeftOutInbounds.size(), 3U) << "the pages tell of it";
-  const core::InboundConfig& relay = draft.Inbounds[1];
-  EXPECT_EQ(std::tie(relay.Port, relay.Tag, relay.IsRelay, relay.InboundID),
-            std::tuple(64001, "t1", true, 1001));
-  EXPECT_EQ(Written(relay.Settings.Text), Written(R"({"auth": "password", "udp": true, "userLevel": 9,
-      "accounts": [{"user": "a", "pass": "secret"}, {"user": "b", "pass": "secret"}]})"));
-  EXPECT_NE(Json(draft.Inbounds[2].Settings.Text).at("accounts"), json::array()) << "an open HTTP proxy";
-}
-
-TEST(RelaysTest, AnAmneziaWGInboundMayHaveTheNameOfTheApi) {
+TEST(RelaysTest, AnInboundWhoseTagIsTakenIsLeftOut) {
   core::Draft draft;
   draft.API = Json(R"({"tag": "awg-1"})");
-  ASSERT_TRUE(core::InjectRelays(draft, core::ReadRelayedInbounds(std::array{tunnel(1)}), "secret", 9));
-  EXPECT_TRUE(draft.HasInbound("awg-1"));
+  draft.Inbounds = {{.Tag = "taken"}};
+  const auto tuic = [](std::int64_t id, const char* tag) {
+    return Inbound{.Id = id, .Protocol = "tuic", .Tag = tag};
+  };
+  const store::CoreData data{.Inbounds = {tuic(1, "api"), tuic(2, "awg-1"), tuic(3, "taken"), tunnel(1)}};
+  ASSERT_TRUE(core::InjectRelays(draft, data, "secret"));
+  EXPECT_EQ(draft.Rest.LeftOutInbounds.size(), 3U) << "the pages tell of it";
+  EXPECT_TRUE(draft.HasInbound("awg-1")) << "only TUIC can't have the name of the API";
 }
 
 }  // namespace

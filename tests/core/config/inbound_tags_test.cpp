@@ -14,7 +14,6 @@ using core::InboundTags;
 struct Inbound {
   const char* Tag;
   std::int64_t Id;
-  bool IsRelay = false;
 };
 
 class InboundTagsTest : public testing::Test {
@@ -22,8 +21,7 @@ class InboundTagsTest : public testing::Test {
   // A loopback outbound leads to the first inbound that the rule names.
   static core::Config Stored(const std::vector<Inbound>& inbounds, const std::vector<std::string>& ruled) {
     core::Config config;
-    for (const auto& [tag, id, isRelay] : inbounds)
-      config.InboundConfigs.push_back({.Tag = tag, .IsRelay = isRelay, .InboundID = id});
+    for (const auto& [tag, id] : inbounds) config.InboundConfigs.push_back({.Tag = tag, .InboundID = id});
     config.RouterConfig = {CompactJson({{"rules", json::array{{{"inboundTag", json::value_from(ruled)}}}}})};
     const json::object settings{{"inboundTag", ruled.empty() ? "" : ruled.front()}};
     config.OutboundConfigs = {
@@ -86,14 +84,10 @@ TEST_F(InboundTagsTest, AnInboundKeepsItsFirstTagAndNobodyElseGetsIt) {
   EXPECT_EQ(tags_.Of(7), "");
 }
 
-TEST_F(InboundTagsTest, TheTemplatesInboundsAndRelaysHaveTagsOfTheirOwn) {
+TEST_F(InboundTagsTest, TheTemplatesInboundsHaveTagsOfTheirOwn) {
   InCore({{"api", 0}, {"x", 1}});
   EXPECT_EQ(InCore({{"api", 0}, {"x", 0}, {"y", 1}}, {"x", "y"}), "api x~2 x | x~2 x | x~2");
-  EXPECT_EQ(InCore({{"api", 0}, {"x", 0}, {"y", 1, true}}, {"y"}), "api x~2 y | y | y")
-      << "its protocol is one of the panel's own servers by now";
   EXPECT_EQ(tags_.OwnerOf("x"), 1);
-  EXPECT_EQ(tags_.OwnerOf("y"), 1);
-  EXPECT_EQ(tags_.Of(1), "x") << "what is changed live is no relay";
 }
 
 TEST_F(InboundTagsTest, RulesKnowAnInboundBeforeItIsThere) {

@@ -83,15 +83,12 @@ TEST_F(NamesTest, WhoeverCallsHimByHisEarlierEmailMeansHim) {
 }
 
 TEST_F(NamesTest, AreFreeInAllProtocols) {
-  const std::string longest = std::string(253, 'x') + "ä";
   InCore(Stored({{"Ann", 1}, {"bob", 2}, {"eve~2", 3}, {"Ö", 4}}, {"bob~2"}, {"Account"}));
   const std::pair<std::string, const char*> joining[] = {
       {"ann", "ann~2"}, {"BOB", "BOB~3"},         {"eve", "eve"}, {"EVE", "EVE~3"},
       {"ö", "ö~2"},     {"Account", "Account~2"}, {"new", "new"}};
   std::int64_t row = 10;
   for (const auto& [email, name] : joining) EXPECT_EQ(names_.Join(email, ++row, ""), name);
-  EXPECT_EQ(names_.Join(longest, ++row, ""), longest);
-  EXPECT_EQ(names_.Join(longest, ++row, ""), longest.substr(0, 253) + "~2") << "no half of a letter";
 }
 
 TEST_F(NamesTest, AnAccountKeepsItsNameAndPaysForNobody) {

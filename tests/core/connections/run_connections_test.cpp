@@ -60,6 +60,15 @@ TEST_F(RunConnectionsTest, OnlyTheOneWhoLeavesIsCutOffBehindOneAddress) {
 }
 
 // As behind a router, which uses its ports again.
+// The server that sends them knows where they are, and from how many addresses.
+TEST_F(RunConnectionsTest, ClientsOfRelaysAreNowhere) {
+  for (int flow = 0; flow < 2000; ++flow) Log("ann", fmt::format("tcp:127.7.8.9:{}", 30000 + flow));
+  EXPECT_THAT(connections_.TakeSightings({"ann"}), IsEmpty());
+  EXPECT_EQ(connections_.TakeGreediest(0).Name, "");
+  Log("ann", "198.51.100.7:1");
+  EXPECT_THAT(connections_.TakeSightings({"ann"}), SizeIs(1));
+}
+
 TEST_F(RunConnectionsTest, WhoHadThePortEarlierTakesNobodyAlong) {
   for (const core::Door& door : {tcp_, udp_}) {
     const EchoClient bob("127.0.0.1", core_.Port(), door.Transports == Tcp ? SOCK_STREAM : SOCK_DGRAM);

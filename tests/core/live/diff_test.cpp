@@ -22,9 +22,6 @@ std::string planOf(const Config& running, const Config& next) {
           fmt::format("{} {}@{}{}", word, user.Email, user.Tag,
                       user.User.contains("cipher") ? " " + CompactJson(user.User.at("cipher")) : ""));
   };
-  for (const auto& change : plan->ChangedRelays)
-    words.push_back(fmt::format("relay {}>{}", change.Previous ? change.Previous->Port : 0,
-                                change.Next ? change.Next->Port : 0));
   for (const std::string& tag : plan->RemovedInboundTags) words.push_back("-in " + tag);
   for (const core::Handler& inbound : plan->AddedInbounds)
     words.push_back("+in " + std::string(FindText(*ParseJson(inbound.Json.Text), "tag")));
@@ -50,10 +47,6 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
   };
   const auto onPort = [](InboundConfig inbound, std::int64_t port) {
     inbound.Port = port;
-    return inbound;
-  };
-  const auto relay = [](InboundConfig inbound) {
-    inbound.IsRelay = true;
     return inbound;
   };
   const std::string a = R"({"email":"a","id":"1"})";
@@ -92,10 +85,6 @@ TEST(HotDiff, PlansChangesOfOneInbound) {
       {"SOCKS with accounts", none, socks, "+in in"},
       {"SOCKS without", none, open, "+in in"},
       {"accounts that come", open, socks, "+in in, -in in"},
-      {"a relay that changes", relay(socks), relay(onPort(socks, 2)), "relay 1000>2"},
-      {"a relay that comes", none, relay(socks), "relay 0>1000"},
-      {"a relay that goes", relay(socks), none, "relay 1000>0"},
-      {"a relay that becomes ordinary", relay(socks), onPort(socks, 2), "restart"},
       {"WireGuard", inboundOf("wireguard", R"({"peers":[]})"),
        inboundOf("wireguard", R"({"peers":[)" + a + "]}"), "+user a@in"},
       {"a client for the placeholder", vless(R"({"email":"no client"})"), vless(a), "+user a@in"},

@@ -36,6 +36,14 @@ TEST_F(RosterTest, WhoLeavesIsCutOffWhereHeWas) {
   EXPECT_THAT(written(roster.TakeLeavers()), ElementsAre("all@2"));
 }
 
+TEST_F(RosterTest, UsersAreComparedByTheirCredentials) {
+  const std::vector wanted{user("anna", "A"), user("bob", "new"), user("eve", "E")};
+  const auto [surplus, missing] = roster.Compare("vless", "in-1", wanted);
+  EXPECT_THAT(surplus, ElementsAre("bob"));
+  EXPECT_THAT(missing, ElementsAre(wanted[1], wanted[2]));
+  EXPECT_THAT(roster.Compare("vless", "in-3", wanted).Missing, IsEmpty()) << "there is no such inbound";
+}
+
 TEST_F(RosterTest, OnlyTheOneWhoOpenedItMayKeepAConnection) {
   const auto replace = [&](const char* name, const json::object& by) {
     roster.RemoveUser("in-1", name);

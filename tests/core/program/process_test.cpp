@@ -22,8 +22,7 @@ using testing::SizeIs;
 class ProcessTest : public test::CoreTest {
  protected:
   core::Process Make(const std::string& path = "") {
-    return {environment, Stored(), [this](const Error& error, const core::Config&) { crashed_ = error.Text; },
-            path};
+    return {environment, Stored(), [this](const Error& error) { crashed_ = error.Text; }, path};
   }
 
   std::string crashed_;

@@ -63,7 +63,6 @@ class ServerSyncTest : public test::StoreTest {
   }
 
   const Environment environment_;
-  servers::RelayGates gates_;
 
  private:
   const Codec codec_;
@@ -77,10 +76,10 @@ class TuicSyncTest : public ServerSyncTest {
   void SetUp() override {
     ServerSyncTest::SetUp();
     if (IsSkipped()) return;
-    sync_.emplace(Database(), Settings(), servers_);
+    sync_.emplace(Database(), Settings(), servers_, nullptr);
   }
 
-  servers::tuic::Servers servers_{gates_, "password"};
+  servers::tuic::Servers servers_{"secret"};
   std::optional<runtime::TuicSync> sync_;
 };
 
@@ -93,7 +92,7 @@ TEST_P(TuicSyncTest, ServesWhatIsStoredAndUsable) {
   add("tuic", usable, {.NodeID = node});
   add("tuic", usable, {.Tag = "api"});
   add("tuic", {{"clients", 5}});
-  add("tuic", tuicWith({tuicClient("used up"), tuicClient("off", false), tuicClient(std::string(256, 'x'))}));
+  add("tuic", tuicWith({tuicClient("used up"), tuicClient("off", false), tuicClient("")}));
   add("vless", usable);
   add("tuic", tuicWith({tuicClient("used up"), tuicClient("ben")}));
   EXPECT_THAT(sync_->ApplyAll().value(), ElementsAre("in-1", "in-7"));
@@ -147,7 +146,7 @@ class AmneziaWGSyncTest : public ServerSyncTest {
   bool runs(std::int64_t id) { return servers_.Diagnose(id, {}).Running; }
 
   int moves_ = 0;
-  servers::amneziawg::Servers servers_{{gates_, "password", environment_}};
+  servers::amneziawg::Servers servers_{{"secret", environment_}};
   servers::amneziawg::Outbounds outbounds_{{"password", environment_}};
   std::optional<runtime::AmneziaWGSync> sync_;
 };

@@ -70,6 +70,10 @@ void Visitor::Connect(std::uint16_t port) {
   });
 }
 
+void Visitor::AwaitServer() {
+  wait([this] { return stream_->IsConnected(); });
+}
+
 std::string Visitor::Say(const std::string& text) {
   std::size_t written = 0;
   std::string heard;
@@ -196,7 +200,5 @@ void Echo(test::Peer& peer) {
 }
 
 void AmneziaWGTest::Start() { server = Server::Start(options, instance).Take(); }
-
-AmneziaWGTest::AmneziaWGTest() { options.Relay = core.Address(); }
 
 }  // namespace servers::amneziawg

@@ -33,6 +33,9 @@ class Visitor {
   // Connects to this port of some host on the internet.
   void Connect(std::uint16_t port);
 
+  // Waits until the server has taken the connection, whether or not the core is there.
+  void AwaitServer();
+
   // Sends the text on the connection, and returns as many bytes as have come back; fewer if it has ended.
   std::string Say(const std::string& text);
 
@@ -99,17 +102,14 @@ void Echo(test::Peer& peer);
 
 class AmneziaWGTest : public testing::Test {
  protected:
-  AmneziaWGTest();
-
   // Starts the server of `instance`.
   void Start();
 
   std::uint16_t Port() { return server->Diagnose({}).ListenPort; }
 
-  Server::Options options{.RelayPassword = "password", .Listen = net::Ip::Parse("127.0.0.1").Take()};
-  RelayCore core{{"anna", "ben"}, options.RelayPassword};
+  RelayCore core;
+  Server::Options options{.Relay = core.Relay, .Listen = net::Ip::Parse("127.0.0.1").Take()};
   Instance instance = TwoClients();
-  RelayGate gate;
   std::unique_ptr<Server> server;
 
   test::SmallServer echo{Echo};

@@ -40,8 +40,7 @@ struct Host {
   }
 
   Servers NewServers() {
-    return Servers({.Gates = gates,
-                    .RelayPassword = "password",
+    return Servers({.RelaySecret = "secret",
                     .Environment = environment,
                     .RunOnHost = [this](const Command& command) { return tools.Run(command); }});
   }
@@ -70,7 +69,6 @@ struct Host {
   test::TemporaryFolder folder;
   const Environment environment{{{"TOLVI_DB_FOLDER", folder.Path()}}};
   KernelTools tools;
-  RelayGates gates;
   Instance instance = TwoClients();
   std::string interface;
   std::string file;

@@ -1,8 +1,12 @@
 #include "servers/amneziawg/outbounds.h"
 
+#include <fcntl.h>
+#include <sys/socket.h>
+
+#include "net/dial.h"
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "servers/amneziawg/dns_message.h"
-#include "servers/relay/association.h"
+#include "servers/relay/socks_server.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -41,6 +45,43 @@ class DnsServer {
   std::unique_ptr<net::UdpSocket> socket_;
 };
 
+// The core's side of a SOCKS5 connection to the panel.
+class SocksClient {
+ public:
+  explicit SocksClient(std::int64_t port)
+      : socket_(net::Dial(Context(), "127.0.0.1", static_cast<std::uint16_t>(port), net::Reach::Private)
+                    .value_or(Descriptor())) {
+    fcntl(socket_.Get(), F_SETFL, 0);
+  }
+
+  // Logs in as the outbound with this tag, and returns the code of the answer to the request.
+  int Ask(SocksVisit::Command command, const std::string& tag, const Address& target) const {
+    std::string login{1, static_cast<char>(tag.size())};
+    Write(std::string("\5\1\2", 3) + login + tag + "\x8password");
+    std::string request{5, static_cast<char>(command), 0};
+    AppendAddress(request, target, {.Name = 3, .IPv4 = 1, .IPv6 = 4});
+    Write(request);
+    const std::string answer = Read(14);
+    if (answer.size() < 14) return -1;
+    BoundPort = FieldReader(std::string_view(answer).substr(12)).Short();
+    return answer[5];
+  }
+
+  void Write(std::string_view bytes) const { std::ignore = write(socket_.Get(), bytes.data(), bytes.size()); }
+
+  std::string Read(std::size_t size) const {
+    std::string bytes(size, '\0');
+    const ssize_t got = recv(socket_.Get(), bytes.data(), size, MSG_WAITALL);
+    bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(got, 0)));
+    return bytes;
+  }
+
+  mutable std::uint16_t BoundPort = 0;
+
+ private:
+  const Descriptor socket_;
+};
+
 // The panel is anna's device here, and the core asks it for connections through the tunnel.
 class OutboundsTest : public AmneziaWGTest {
  protected:
@@ -59,41 +100,11 @@ class OutboundsTest : public AmneziaWGTest {
 
   // What comes back through the outbound, or why nothing does.
   std::string say(const Address& target, const std::string& text, const std::string& tag = "far away") {
-    const Relay relay{.Address = {loopback, static_cast<std::uint16_t>(outbounds.EgressPort())},
-                      .Password = "password",
-                      .Texts = relayTexts};
-    const auto loop = net::Loop::Start("core").Take();
-    std::unique_ptr<RelayDial> dial;
-    std::unique_ptr<net::Stream> stream;
-    std::string heard;
-    std::promise<void> done;
-    const auto read = [&] {
-      heard += stream->Peek();
-      stream->Consume(stream->Peek().size());
-      if (heard.size() == text.size() || stream->AtEnd()) {
-        stream->OnChange({});
-        done.set_value();
-      }
-    };
-    loop->Call([&] {
-      dial = std::make_unique<RelayDial>(*loop, relay, SocksRequest::Command::Connect, tag, target,
-                                         [&](Result<RelayDial::Opened> opened) {
-                                           if (opened) {
-                                             stream = std::move(opened->Connection);
-                                             stream->OnChange(read);
-                                             stream->Write(text);
-                                             return;
-                                           }
-                                           heard = opened.error().Text;
-                                           done.set_value();
-                                         });
-    });
-    done.get_future().wait();
-    loop->Call([&] {
-      stream.reset();
-      dial.reset();
-    });
-    return heard;
+    const SocksClient core(outbounds.EgressPort());
+    const int code = core.Ask(SocksVisit::Command::Connect, tag, target);
+    if (code != 0) return fmt::format("reply code {}", code);
+    core.Write(text);
+    return core.Read(text.size());
   }
 
   // A server refuses two handshakes of the same device from within 17 ms as a replay, so those of a tunnel
@@ -132,28 +143,17 @@ TEST_F(OutboundsTest, NamesAreAlsoFoundWithAddressesOfBothFamilies) {
 TEST_F(OutboundsTest, DatagramsFindTheirWayBack) {
   apply();
   const UdpEcho udp;
-  const auto loop = net::Loop::Start("core").Take();
-  const Relay relay{.Address = {loopback, static_cast<std::uint16_t>(outbounds.EgressPort())},
-                    .Password = "password",
-                    .Texts = relayTexts};
-  ByteBudget waiting(1 << 20);
-  test::Inbox replies;
-  std::unique_ptr<RelayAssociation> association;
-  loop->Call([&] {
-    association = std::make_unique<RelayAssociation>(
-        *loop, relay, outbound.Tag, waiting,
-        RelayAssociation::Hooks{
-            .Opened = [] {},
-            .Sent = [](std::size_t) {},
-            .Received = [&](const Address&, std::string_view text) { replies.Push(text); },
-            .Ended = [&](const Result<void>&) { replies.Push("ended"); }});
-    EXPECT_TRUE(association->Send({.Ip = byAddress.Ip, .Port = udp.Port()}, "by address"));
-  });
-  EXPECT_EQ(replies.Next(), "by address");
-  loop->Call(
-      [&] { EXPECT_TRUE(association->Send({.Name = "echo.example", .Port = udp.Port()}, "by name")); });
-  EXPECT_EQ(replies.Next(), "by name");
-  loop->Call([&] { association.reset(); });
+  const SocksClient core(outbounds.EgressPort());
+  ASSERT_EQ(core.Ask(SocksVisit::Command::Associate, outbound.Tag, {.Ip = loopback}), 0);
+  test::RunningSocket socket("127.0.0.1:0");
+  const auto ask = [&](const Address& target, std::string_view text) {
+    socket.Send(fmt::format("127.0.0.1:{}", core.BoundPort), PackDatagram(target, text));
+    const std::string reply = socket.Next();
+    const auto unpacked = UnpackDatagram(reply);
+    return unpacked ? std::string(unpacked->Payload) : "";
+  };
+  EXPECT_EQ(ask({.Ip = byAddress.Ip, .Port = udp.Port()}, "by address"), "by address");
+  EXPECT_EQ(ask({.Name = "echo.example", .Port = udp.Port()}, "by name"), "by name");
 }
 
 TEST_F(OutboundsTest, ChangesApplyWithoutANewPort) {

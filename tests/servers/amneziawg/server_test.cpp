@@ -40,8 +40,6 @@ TEST_F(AmneziaWGTest, CarriesConnectionsAndDatagramsIntoTheCore) {
 // packet may be lost on the way, but no flow may be deaf.
 TEST_F(AmneziaWGTest, HundredsOfFlowsMayOpenAtOnce) {
   constexpr std::size_t count = 900;
-  gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(instance.Id, {"anna"});
-  options.Gate = &gate;
   Start();
   const UdpEcho udp;
   Visitor anna(instance, 2, Port());
@@ -138,6 +136,21 @@ TEST_F(AmneziaWGTest, ChangesOfOneClientAreNoticedByNoOther) {
   EXPECT_EQ(annasHandshake(), first);
 }
 
+TEST_F(AmneziaWGTest, ARenamedClientStaysConnected) {
+  instance.Peers[0].TrafficID = 7;
+  Start();
+  Visitor anna(instance, 2, Port());
+  anna.Connect(echo.Port());
+  EXPECT_EQ(anna.Say("hello"), "hello");
+  std::ignore = server->CollectTraffic();
+  instance.Peers[0].Email = "anna b";
+  ASSERT_TRUE(server->Update(instance));
+  EXPECT_EQ(anna.Say("still here"), "still here");
+  const auto traffic = server->CollectTraffic();
+  ASSERT_EQ(traffic.size(), 1u);
+  EXPECT_EQ(traffic[0].Email, "anna b");
+}
+
 TEST_F(AmneziaWGTest, TheNextOwnerOfAnAddressInheritsNothing) {
   std::atomic<int> ended = 0;
   test::SmallServer target([&](test::Peer& peer) {
@@ -177,7 +190,7 @@ TEST_F(AmneziaWGTest, AClientThatCannotBeUsedShutsOutNoOther) {
   EXPECT_EQ(anna.Say("hello"), "hello");
   EXPECT_THAT(test::NewWarnings(),
               testing::ElementsAre(HasSubstr("inbound 1: peer \"bad\": invalid public key"),
-                                   HasSubstr("peer \"\": the email must contain 1 to 255 bytes"),
+                                   HasSubstr("peer \"\": the client has no email"),
                                    HasSubstr("peer \"thief\": 10.8.1.2/32 belongs to an earlier peer")));
 }
 

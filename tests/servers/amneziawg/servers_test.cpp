@@ -17,17 +17,10 @@ using testing::UnorderedElementsAre;
 
 std::uint16_t freeUdpPort() { return test::RunningSocket("127.0.0.1:0").Local().Port; }
 
-// As the core's side does once it has the relay of inbound 1.
-void openGate(RelayGates& gates) {
-  RelayGate* const gate = gates.At(RelayPort("amneziawg", 1));
-  gate->BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {"anna", "ben"});
-}
-
 class AmneziaWGServersTest : public testing::Test {
  protected:
   AmneziaWGServersTest() {
     instance.Port = freeUdpPort();
-    openGate(gates);
     test::NewWarnings();
   }
 
@@ -35,7 +28,7 @@ class AmneziaWGServersTest : public testing::Test {
   bool survives(const std::function<void()>& change) {
     Visitor anna(instance, 2, static_cast<std::uint16_t>(instance.Port));
     anna.Connect(1);
-    anna.HearAll();  // there is no core
+    anna.AwaitServer();
     const auto handshake = [&] {
       const Diagnostics diagnostics = servers.Diagnose(instance.Id, instance.Peers);
       return diagnostics.Clients.empty() ? 0 : diagnostics.Clients[0].LastHandshake;
@@ -48,8 +41,7 @@ class AmneziaWGServersTest : public testing::Test {
 
   const PrivateFolder folder = PrivateFolder::Create().Take();
   const Environment environment{{{"TOLVI_DB_FOLDER", folder.Path()}}};
-  RelayGates gates;
-  Servers servers{{gates, "password", environment}};
+  Servers servers{{"secret", environment}};
   Instance instance = TwoClients();
 };
 
@@ -123,7 +115,6 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
   ASSERT_TRUE(Serve(servers, instance));
   Visitor anna(instance, 2, static_cast<std::uint16_t>(instance.Port));
   anna.Connect(1);
-  anna.HearAll();  // there is no core
   const auto handshake = [&](const Servers& now) {
     return now.Diagnose(instance.Id, instance.Peers).Clients.at(0).LastHandshake;
   };
@@ -141,7 +132,7 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
   awaitHandshake(servers);
 
   servers.End();
-  Servers ofNextPanel({gates, "password", environment});
+  Servers ofNextPanel({"secret", environment});
   ASSERT_TRUE(Serve(ofNextPanel, instance));
   awaitHandshake(ofNextPanel);
   (void)ofNextPanel.CollectClientTraffic();
@@ -149,7 +140,7 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
   ofNextPanel.End();
   WriteFile(file, left).Take();
 
-  Servers afterKill({gates, "password", environment});
+  Servers afterKill({"secret", environment});
   ASSERT_TRUE(Serve(afterKill, instance));
   awaitHandshake(afterKill);
 }
@@ -196,7 +187,7 @@ TEST_F(AmneziaWGServersTest, AnAddressOfAnotherHostBecomesAllAddresses) {
 TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
   if (!test::HasTunnels()) GTEST_SKIP() << "needs /dev/net/tun";
   test::WithOwnNetwork([] {
-    const RelayCore core({"anna"}, "password", 65101);
+    const RelayCore core(65101);
     test::SmallServer echo(Echo);
     Instance instance = TwoClients();
     instance.Listen = "";
@@ -207,9 +198,7 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
     instance.Peers[0].ForwardedPorts = "3000";
     const PrivateFolder folder = PrivateFolder::Create().Take();
     const Environment environment{{{"TOLVI_DB_FOLDER", folder.Path()}}};
-    RelayGates gates;
-    openGate(gates);
-    Servers servers({gates, "password", environment});
+    Servers servers({"secret", environment});
     ASSERT_TRUE(Serve(servers, instance));
 
     const test::WireguardGo client({.PrivateKey = test::TunnelKeys(2).Private,

@@ -1,90 +1,98 @@
 #include "servers/relay/association.h"
 
-#include <future>
+#include <gmock/gmock.h>
 
-#include <gtest/gtest.h>
-#include <sys/socket.h>
-
-#include "servers/amneziawg/log.h"
-#include "support/small_server.h"
+#include "net/wireguard/device_fixture.h"
+#include "servers/relay_core_fixture.h"
 
 namespace servers {
 namespace {
 
-using namespace std::string_literals;
+const Address target{.Ip = net::Ip::Parse("127.0.0.1").Take(), .Port = 9};
 
-// Returns when the client has asked for an association.
-void admit(test::Peer& peer) {
-  peer.Read(SocksRequest::Greeting().size());
-  peer.Write("\x05\x02"s);
-  peer.Read(SocksLogin("anna", "secret").size());
-  peer.Write("\x01\x00"s);
-  peer.Read(10);
-}
-
-// Gives the client a port for his datagrams.
-void grant(test::Peer& peer, std::uint16_t port) {
-  admit(peer);
-  peer.Write("\x05\x00\x00\x01\x7f\x00\x00\x01"s + static_cast<char>(port >> 8) + static_cast<char>(port));
-  peer.Read(1);  // until the client leaves
-}
-
-TEST(RelayAssociationTest, NoneSharesItsPortWithAnother) {
-  std::atomic<std::size_t> grants = 0;
-  std::uint16_t relayPort = 0;
-  test::SmallServer core([&](test::Peer& peer) {
-    const std::uint16_t ports[] = {7001, 7001, 7002, relayPort, relayPort};
-    grant(peer, ports[grants++]);
-  });
-  relayPort = core.Port();
-
-  RelayGate gate;
-  gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {"anna"});
-  const Relay relay{
-      &gate, 1, {net::Ip::Parse("127.0.0.1").Take(), core.Port()}, "secret", amneziawg::relayTexts};
-  ByteBudget pending(1000);
-  const auto loop = net::Loop::Start("associations").Take();
-  std::vector<std::unique_ptr<RelayAssociation>> associations;
-  for (const std::size_t used : {1, 3, 4, 5}) {  // an earlier core has the same port for all
-    std::promise<void> opened;
-    const auto ended = [](const Result<void>&) { ADD_FAILURE(); };
-    loop->Call([&] {
-      associations.push_back(std::make_unique<RelayAssociation>(
-          *loop, relay, "anna", pending,
-          RelayAssociation::Hooks{[&] { opened.set_value(); }, [](std::size_t) {},
-                                  [](const Address&, std::string_view) {}, ended}));
-    });
-    ASSERT_EQ(opened.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
-    EXPECT_EQ(grants, used);
+class RelayAssociationTest : public testing::Test {
+ protected:
+  ~RelayAssociationTest() override {
+    loop->Call([this] { association.reset(); });
   }
-  loop->Call([&] { associations.clear(); });
+
+  void open(const Relay& relay, const std::string& email = "anna") {
+    loop->Call([&] {
+      association = std::make_unique<RelayAssociation>(
+          *loop, relay, RelayId(relay.Secret, 0, email), pending,
+          RelayAssociation::Hooks{
+              .Opened = [] {},
+              .Sent = [this](std::size_t size) { sent += size; },
+              .Received = [this](
+                              const Address& from,
+                              std::string_view text) { replies.Push(fmt::format("{}:{}", from.Port, text)); },
+              .Ended = [this](const Result<void>& reason) { replies.Push(reason ? "ended" : "reset"); }});
+    });
+  }
+
+  // Returns "" unless it fails.
+  std::string send(std::uint16_t port, const std::string& text) {
+    Result<void> done;
+    loop->Call([&] { done = association->Send({.Ip = target.Ip, .Port = port}, text); });
+    return done ? "" : done.error().Text;
+  }
+
+  const std::unique_ptr<net::Loop> loop = net::Loop::Start("associations").Take();
+  ByteBudget pending{100'000};
+  test::Inbox replies;
+  std::atomic<std::size_t> sent = 0;
+  std::unique_ptr<RelayAssociation> association;
+};
+
+TEST_F(RelayAssociationTest, OnePortReachesManyTargets) {
+  const RelayCore core;
+  open(core.Relay);
+  test::RunningSocket first("127.0.0.1:0"), second("127.0.0.1:0");
+  const auto portOf = [](const test::RunningSocket& socket) { return socket.Local().Port; };
+  const std::string large(LargestRelayedDatagram, 'x');
+  EXPECT_EQ(send(portOf(first), "to the first"), "");
+  EXPECT_EQ(send(portOf(second), large), "");
+  EXPECT_EQ(send(portOf(second), large + 'x'), "a datagram of 8193 bytes is too large");
+  EXPECT_EQ(send(portOf(second), "goes on"), "");
+  EXPECT_EQ(first.Next(), "to the first");
+  EXPECT_EQ(second.Next(), large);
+  EXPECT_EQ(second.Next(), "goes on");
+  EXPECT_EQ(sent, large.size() + std::string("to the firstgoes on").size());
 }
 
-// Xray 26.7 crashes if it can't send the answer.
-TEST(RelayAssociationTest, WhoLeavesBeforeTheCoreHasAnsweredLetsItAnswer) {
-  std::promise<void> asked, left;
-  std::promise<bool> answered;
-  test::SmallServer core([&](test::Peer& peer) {
-    admit(peer);
-    asked.set_value();
-    left.get_future().wait();
-    answered.set_value(::send(peer.Descriptor(), "\x05", 1, MSG_NOSIGNAL) == 1);
-  });
-  const Relay relay{
-      nullptr, 1, {net::Ip::Parse("127.0.0.1").Take(), core.Port()}, "secret", amneziawg::relayTexts};
-  ByteBudget pending(1000);
-  const auto loop = net::Loop::Start("associations").Take();
-  std::unique_ptr<RelayAssociation> association;
+// Calls and games need that.
+TEST_F(RelayAssociationTest, WhomeverItHasReachedMayPassItsPortOn) {
+  const RelayCore core;
+  open(core.Relay);
+  std::unique_ptr<net::UdpSocket> known, stranger;
+  const auto passOn = [&](const net::Path& path, std::span<char> datagram) {
+    stranger->Send({.Remote = path.Remote}, {datagram.data(), datagram.size()});
+  };
   loop->Call([&] {
-    association = std::make_unique<RelayAssociation>(
-        *loop, relay, "anna", pending,
-        RelayAssociation::Hooks{[] {}, [](std::size_t) {}, [](const Address&, std::string_view) {},
-                                [](const Result<void>&) {}});
+    known = net::UdpSocket::Open(*loop, {target.Ip}, {passOn}).Take();
+    stranger = net::UdpSocket::Open(*loop, {target.Ip}, {}).Take();
   });
-  asked.get_future().wait();
-  loop->Call([&] { association.reset(); });
-  left.set_value();
-  EXPECT_TRUE(answered.get_future().get());
+  EXPECT_EQ(send(known->Local().Port, "hello"), "");
+  EXPECT_THAT(replies.Next(), testing::EndsWith(":hello"));
+  loop->Call([&] { known.reset(), stranger.reset(); });
+}
+
+TEST_F(RelayAssociationTest, WhoIsUnknownToTheCoreIsTold) {
+  const RelayCore core;
+  open(core.Relay, "carl");
+  EXPECT_EQ(send(9, "hello"), "");
+  EXPECT_THAT(replies.Next(), testing::AnyOf("ended", "reset"));
+}
+
+// A core that takes nothing must not use up the memory.
+TEST_F(RelayAssociationTest, WhatCannotLeaveIsLostAtSomePoint) {
+  open(RelayOn(1, "secret"));  // nothing listens there
+  const std::string text(1000, 'x');
+  int taken = 0;
+  while (taken < 1000 && send(9, text).empty()) ++taken;
+  EXPECT_GT(taken, 10);
+  EXPECT_LT(taken, 100);
+  EXPECT_EQ(sent, 0);
 }
 
 }  // namespace

@@ -162,6 +162,22 @@ TEST_F(TuicServerTest, OnlyTheConnectionsOfChangedClientsAreClosed) {
   EXPECT_EQ(stream->Peek(), "one connection\n");
 }
 
+TEST_F(TuicServerTest, ARenamedClientStaysConnected) {
+  const auto client = LogIn(ben);
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  TuicClientSettings renamed = ben;
+  renamed.Email = "benjamin";
+  tuic->UpdateUsers(std::vector{anna, renamed});
+  EXPECT_EQ(Exchange(*client, At(echo.Port()), "hello\n"), "hello\n");
+  EXPECT_THAT(tuic->GetActiveEmails(1min), testing::ElementsAre("benjamin"));
+
+  // Whoever has his UUID next isn't he.
+  TuicClientSettings another = renamed;
+  another.TrafficID = 9;
+  tuic->UpdateUsers(std::vector{anna, another});
+  EXPECT_EQ(EndOf(*client), "0x100 tuic: user revoked");
+}
+
 TEST_F(TuicServerTest, OneOfAClientsAddressesCanBeEnded) {
   const auto annas = LogIn(anna);
   const auto bens = LogIn(ben);
@@ -320,7 +336,8 @@ TEST_F(TuicServerTest, EachClientReachesTheRelayFromItsOwnAddress) {
     const std::lock_guard lock(mutex);
     sources.push_back(from.sin_addr.s_addr);
   });
-  relay.Address.Port = spy.Port();
+  tuic = tuic::Server::Start(RelayOn(spy.Port(), "secret"), instance).Take();
+  clientOptions.Server = tuic->Local();
   for (const TuicClientSettings& of : {anna, anna, ben}) Exchange(*LogIn(of), At(1), "");
   const std::lock_guard lock(mutex);
   ASSERT_EQ(sources.size(), 3U);
@@ -347,15 +364,15 @@ TEST_F(TuicServerTest, WhoOpensAnAssociationForEachDatagramIsSlowedDown) {
   EXPECT_LE(answered, AssociationsOfClient.Burst + AssociationsOfClient.PerSecond * passed.count());
 }
 
-TEST_F(TuicServerTest, ADialWaitsUntilTheRelayIsReady) {
-  gate.Invalidate(1);
+TEST_F(TuicServerTest, ADialWaitsWhileTheCoreRestarts) {
+  core.Stop();
   const auto client = LogIn();
   Talker talker(client->OpenStream(Direction::TwoWay), ConnectTo(At(echo.Port())) + "patient\n");
   Until([&, start = std::chrono::steady_clock::now()] {
     return std::chrono::steady_clock::now() > start + 50ms;
   });
   EXPECT_FALSE(talker.Done());
-  gate.BeginUpdate(std::chrono::steady_clock::now() + 30s).Take().Finish(1, {"anna"});
+  core.Start();
   Until([&] { return talker.Done(); });
   EXPECT_EQ(talker.Received, "patient\n");
 }
@@ -386,7 +403,9 @@ TEST_F(TuicServerTest, AStoppedServerSaysSoAndKeepsTheLastBytes) {
 }
 
 TEST_F(TuicServerTest, WhatNoServerCanRunWithIsRefused) {
-  const auto failure = [&](const Instance& with) { return tuic::Server::Start(relay, with).error().Text; };
+  const auto failure = [&](const Instance& with) {
+    return tuic::Server::Start(core.Relay, with).error().Text;
+  };
   EXPECT_TRUE(CheckInstance(instance));
   Instance bad = instance;
   bad.Server.ALPN = {std::string(40, 'a')};

@@ -34,8 +34,7 @@ class TuicServersTest : public TuicTest {
     return survives([&] { EXPECT_TRUE(Serve(servers, next)); });
   }
 
-  RelayGates gates;
-  Servers servers{gates, "password"};
+  Servers servers{"secret"};
 };
 
 TEST_F(TuicServersTest, OnlyAStructuralChangeInterruptsClients) {

@@ -1,46 +1,8 @@
 #include "servers/tuic/tuic_fixture.h"
 
-#include <future>
-
 #include "base/encoding/uuid.h"
-#include "base/files/files.h"
-#include "base/json/json.h"
-#include "core/program/executable.h"
-#include "support/ports.h"
 
 namespace servers::tuic {
-namespace {
-
-constexpr const char* password = "relay-password";
-
-json::object configOf(std::int64_t port) {
-  json::array accounts;
-  for (const auto& client : {anna, ben}) accounts.push_back({{"user", client.Email}, {"pass", password}});
-  json::object inbound{
-      {"tag", "relay"},
-      {"listen", "127.0.0.1"},
-      {"port", port},
-      {"protocol", "socks"},
-      {"settings", {{"auth", "password"}, {"udp", true}, {"accounts", std::move(accounts)}}}};
-  return {{"inbounds", json::array{std::move(inbound)}},
-          {"outbounds", json::array{json::object{{"tag", "direct"}, {"protocol", "freedom"}}}}};
-}
-
-// Starts a core, and returns once it listens.
-std::unique_ptr<ChildProcess> startCore(const std::string& program, const std::string& config) {
-  const auto started = std::make_shared<std::promise<void>>();
-  const auto read = [started](std::string_view line) {
-    if (line.ends_with(" started")) started->set_value();
-  };
-  auto core = ChildProcess::Start({.Program = program, .Arguments = {"run", "-c", config}},
-                                  {.Line = read, .Ended = [](const Finished&) {}})
-                  .Take();
-  EXPECT_EQ(started->get_future().wait_for(30s), std::future_status::ready);
-  return core;
-}
-
-}  // namespace
-
 Address At(std::uint16_t port) { return {.Ip = net::Ip::Parse("127.0.0.1").Take(), .Port = port}; }
 
 std::string BytesOf(const TuicClientSettings& client) { return ParseUuid(client.UUID).value(); }
@@ -57,14 +19,6 @@ std::string LogInWith(std::string_view uuid, std::string_view token) {
 }
 
 TuicTest::TuicTest() {
-  const std::int64_t port = test::FreePort();
-  const std::string file = folder / "config.json";
-  EXPECT_TRUE(WriteFile(file, CompactJson(configOf(port))));
-  const char* real = std::getenv("TEST_REAL_CORE");
-  core_ = startCore(real ? real : folder / "bin/" + core::GetBinaryName(), file);
-
-  gate.BeginUpdate(std::chrono::steady_clock::now()).Take().Finish(1, {anna.Email, ben.Email});
-  relay = {&gate, {At(0).Ip, static_cast<std::uint16_t>(port)}, password};
   instance = {.Id = 1, .Tag = "in-443-udp", .Listen = "127.0.0.1", .Clients = {anna, ben}};
   instance.Server.Certificate = serverOptions.Keys.CertificatePem;
   instance.Server.PrivateKey = serverOptions.Keys.KeyPem;
@@ -75,7 +29,7 @@ TuicTest::TuicTest() {
 TuicTest::~TuicTest() { tuic.reset(); }
 
 void TuicTest::Start() {
-  tuic = tuic::Server::Start(relay, instance).Take();
+  tuic = tuic::Server::Start(core.Relay, instance).Take();
   clientOptions.Server = tuic->Local();
 }
 

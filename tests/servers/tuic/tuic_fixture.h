@@ -7,13 +7,11 @@
 
 #include <gmock/gmock.h>
 
-#include "base/process/child_process.h"
 #include "net/quic/quic_fixture.h"
+#include "servers/relay_core_fixture.h"
 #include "servers/tuic/server.h"
 #include "servers/tuic/wire.h"
 #include "support/small_server.h"
-#include "support/standin_core.h"
-#include "support/temporary_folder.h"
 
 namespace servers::tuic {
 
@@ -72,10 +70,7 @@ class TuicTest : public net::quic::QuicTest {
   // Waits until the server has counted this much for the user, and returns the sum "up/down".
   std::string Traffic(const TuicClientSettings& of, std::int64_t atLeast);
 
-  const test::TemporaryFolder folder;
-  test::StandinCore standin{folder / "bin"};
-  RelayGate gate;
-  RelayAccess relay;
+  RelayCore core;
   Instance instance;
   std::unique_ptr<tuic::Server> tuic;
   std::string received;
@@ -88,7 +83,6 @@ class TuicTest : public net::quic::QuicTest {
   }};
 
  private:
-  std::unique_ptr<ChildProcess> core_;
   std::map<std::string, ClientTrafficDelta> traffic_;
 };
 

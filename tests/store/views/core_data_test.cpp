@@ -27,9 +27,10 @@ TEST_P(CoreDataTest, ReadsEachClientAsItsInboundsHaveIt) {
   add(Inbound{.Enable = false, .Protocol = "trojan", .Tag = "3"});
   add(Inbound{.Enable = true, .Protocol = "trojan", .Tag = "4", .NodeID = 7});
   add(Inbound{.Enable = true, .Protocol = "tuic", .Tag = "5"});
+  add(Inbound{.Enable = true, .Protocol = "mtproto", .Tag = "6"});
   add(ClientRecord{.Email = "b", .Password = "own", .Enable = true});
   add(ClientRecord{.Email = "a", .Password = "p", .Enable = false});
-  for (std::int64_t inbound = 1; inbound <= 5; ++inbound)
+  for (std::int64_t inbound = 1; inbound <= 6; ++inbound)
     add(ClientInbound{.ClientId = 1, .InboundId = inbound});
   add(ClientInbound{.ClientId = 2, .InboundId = 1, .FlowOverride = "f", .PasswordOverride = "key"});
   add(ClientTraffic{.InboundId = 2, .Enable = false, .Email = "b"});
@@ -38,9 +39,9 @@ TEST_P(CoreDataTest, ReadsEachClientAsItsInboundsHaveIt) {
   add(Node{.Name = "direct", .Enable = true});
 
   const store::CoreData data = store::ReadCoreData(database, settings).value();
-  ASSERT_EQ(data.Inbounds.size(), 3U);
+  ASSERT_EQ(data.Inbounds.size(), 4U);
   EXPECT_EQ(data.Inbounds[2].Tag, "5");
-  ASSERT_EQ(data.Clients.size(), 2U);
+  ASSERT_EQ(data.Clients.size(), 3U) << "those of MTProto never meet the core";
   const auto& clients = data.Clients.at(1);
   ASSERT_EQ(clients.size(), 2U);
   EXPECT_EQ(std::tie(clients[0].Email, clients[0].Password, clients[0].Enable, clients[0].UsedUp),

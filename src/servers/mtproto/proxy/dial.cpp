@@ -2,20 +2,33 @@
 
 #include <algorithm>
 
+#include "servers/relay/address.h"
+#include "servers/relay/answered_stream.h"
+
 namespace servers::mtproto {
 namespace {
 
 constexpr std::chrono::seconds patience(3);  // clients themselves give up after 8
 constexpr std::chrono::seconds lastPatience(10);
 
+// The core answers before it knows whether the target can be reached.
+constexpr std::size_t socksAnswerSize = 12;
+
+// Greets, and asks for the connection without waiting for the answer.
+std::string socksRequest(const net::Endpoint& target) {
+  std::string request("\5\1\0\5\1\0", 6);
+  AppendAddress(request, {.Ip = target.Ip, .Port = target.Port}, {.Name = 3, .IPv4 = 1, .IPv6 = 4});
+  return request;
+}
+
 }  // namespace
 
-Dial::Dial(net::Loop& loop, std::vector<net::Endpoint> addresses, const Relay* upstream,
-           std::string firstBytes, net::LastCall<Outcome> done)
+Dial::Dial(net::Loop& loop, std::vector<net::Endpoint> addresses,
+           const std::optional<net::Endpoint>& upstream, std::string firstBytes, net::LastCall<Outcome> done)
     : loop_(loop),
       addresses_(std::move(addresses)),
       upstream_(upstream),
-      unsent_(std::move(firstBytes)),
+      firstBytes_(std::move(firstBytes)),
       done_(std::move(done)),
       timer_(loop, [this] { tryNext(); }) {
   std::ranges::reverse(addresses_);
@@ -23,7 +36,6 @@ Dial::Dial(net::Loop& loop, std::vector<net::Endpoint> addresses, const Relay* u
 }
 
 void Dial::tryNext() {
-  relayed_.reset();
   connection_.reset();
   if (addresses_.empty()) return done_(tl::unexpected(failure_));
   const net::Endpoint address = addresses_.back();
@@ -33,24 +45,11 @@ void Dial::tryNext() {
 }
 
 void Dial::connect(const net::Endpoint& address) {
-  if (upstream_) {
-    relayed_ = std::make_unique<RelayDial>(loop_, *upstream_, SocksRequest::Command::Connect, "",
-                                           Address{.Ip = address.Ip, .Port = address.Port},
-                                           [this](Result<RelayDial::Opened> opened) {
-                                             if (!opened) return fail(std::move(opened).error());
-                                             take(std::move(opened->Connection));
-                                           });
-    return;
-  }
-  auto socket = net::TcpSocket::Connect(loop_, address);
+  unsent_ = (upstream_ ? socksRequest(address) : "") + firstBytes_;
+  auto socket = net::TcpSocket::Connect(loop_, upstream_.value_or(address));
   if (!socket) return fail(std::move(socket).error());
-  take(*std::move(socket));
-}
-
-void Dial::take(std::unique_ptr<net::Stream> connection) {
-  connection_ = std::move(connection);
+  connection_ = *std::move(socket);
   connection_->OnChange([this] { proceed(); });
-  if (upstream_) proceed();  // it stands already
 }
 
 void Dial::fail(Error error) {
@@ -64,6 +63,7 @@ void Dial::proceed() {
   if (!unsent_.empty()) return;
   timer_.Cancel();
   connection_->OnChange({});
+  if (upstream_) connection_ = std::make_unique<AnsweredStream>(std::move(connection_), socksAnswerSize);
   done_(std::move(connection_));
 }
 

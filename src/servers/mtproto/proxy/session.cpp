@@ -58,7 +58,7 @@ void Session::serve(ClientHeader header) {
   SealedHeader sealed = Seal(HeaderForCentre(header));
   stream_->Reencrypt(std::move(header.FromClient), std::move(sealed.ToCentre));
   dial_ = std::make_unique<Dial>(
-      sources_.Loop, addresses, sources_.Upstream, sealed.Bytes,
+      sources_.Loop, addresses, sources_.Settings.Upstream, sealed.Bytes,
       [this, centre = header.Centre](Dial::Outcome connection) {
         if (!connection) {
           logger::Info("data centre {}: {}", centre, connection.error().Text);

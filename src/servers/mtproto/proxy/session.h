@@ -15,7 +15,6 @@ class Session {
   struct Sources {
     net::Loop& Loop;
     const Config& Settings;
-    const Relay* Upstream;  // null for the direct way
     std::int64_t& Served;  // how many sessions lead to a data centre now
   };
   struct Hooks {

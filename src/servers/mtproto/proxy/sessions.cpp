@@ -1,25 +1,9 @@
 #include "servers/mtproto/proxy/sessions.h"
 
 namespace servers::mtproto {
-namespace {
-
-constexpr RelayTexts texts{
-    .Dialling = "dial {}",
-    .Awaiting = "read {}",
-    .BadVersion = "unexpected SOCKS version {}",
-    .BadMethod = "unsupported auth method {}",
-    .LoginRefused = "auth rejected (code {})",
-    .RequestRefused = "request rejected (code {})",
-    .BadAddressType = "unsupported SOCKS5 address type {}",
-};
-
-}  // namespace
 
 Sessions::Sessions(const Config& settings, Clock now, std::unique_ptr<net::Loop> loop)
-    : settings_(settings),
-      now_(std::move(now)),
-      upstream_{.Address = settings.Upstream.value_or(net::Endpoint()), .Texts = texts},
-      loop_(std::move(loop)) {
+    : settings_(settings), now_(std::move(now)), loop_(std::move(loop)) {
   loop_->Call([this] { sweep_.emplace(*loop_, [this] { endUnwelcome(); }); });
 }
 
@@ -46,11 +30,8 @@ void Sessions::Begin(Descriptor connection, ClientPtr client, std::string answer
 void Sessions::begin(std::unique_ptr<net::Stream> connection, ClientPtr client, std::string answer) {
   const auto place = all_.emplace(all_.end());
   *place = std::make_unique<Session>(
-      Session::Sources{.Loop = *loop_,
-                       .Settings = settings_,
-                       .Upstream = settings_.Upstream ? &upstream_ : nullptr,
-                       .Served = served_},
-      std::move(connection), std::move(client), std::move(answer),
+      Session::Sources{.Loop = *loop_, .Settings = settings_, .Served = served_}, std::move(connection),
+      std::move(client), std::move(answer),
       Session::Hooks{.UsedUp = [this] { sweep_->SetAt({}); }, .Ended = [this, place] { all_.erase(place); }});
 }
 

@@ -35,7 +35,6 @@ class Sessions {
 
   const Config& settings_;
   const Clock now_;
-  const Relay upstream_;
   const std::unique_ptr<net::Loop> loop_;  // all that follows belongs to its thread
   std::int64_t served_ = 0;
   std::list<std::unique_ptr<Session>> all_;

@@ -111,9 +111,9 @@ void Visit::announce() {
 
 void Visit::callSite(const Site& site) {
   const bool isTold = sources_.Settings.DomainFronting.ProxyProtocol;
-  dial_ =
-      std::make_unique<Dial>(sources_.Loop, site.Addresses(), nullptr, isTold ? ProxyHeaderFor(path_) : "",
-                             [this](Dial::Outcome connection) { takeSite(std::move(connection)); });
+  dial_ = std::make_unique<Dial>(sources_.Loop, site.Addresses(), std::nullopt,
+                                 isTold ? ProxyHeaderFor(path_) : "",
+                                 [this](Dial::Outcome connection) { takeSite(std::move(connection)); });
 }
 
 void Visit::takeSite(Dial::Outcome connection) {

@@ -326,7 +326,7 @@ TEST(MtprotoProxyTest, TheWayToTelegramLeadsThroughTheUpstreamAlone) {
     const Parrot site;
     std::promise<std::string> asked;
     test::SmallServer upstream([&](test::Peer& peer) {
-      peer.Read(4);
+      peer.Read(3);
       peer.Write({"\x05\0", 2});
       asked.set_value(peer.Read(10));
       peer.Write({"\x05\0\0\x01\0\0\0\0\0\0", 10});
