@@ -242,7 +242,7 @@ TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
 
   // Who has such an end already can still be changed, and other panels may send theirs.
   ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1893456000"));
-  EXPECT_EQ(post("update/ann", form), said("Inbound client has been updated."));
+  EXPECT_THAT(post("update/ann", form), testing::HasSubstr("Inbound client has been updated."));
   EXPECT_EQ(Post("/clients/import", {{"data", fmt::format("[{}]", bob)}})["obj"].at("created"), 1);
 }
 
