@@ -2,6 +2,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/clean_input.h"
+#include "api/frame/client_change.h"
 #include "api/frame/client_ids.h"
 #include "api/routes/tables.h"
 #include "base/text/text.h"
@@ -291,9 +292,8 @@ Answer updateClient(const Services& panel, web::Request& request) {
                                                                .Since = dateKnown(request)});
   if (isOvertaken(updated)) return overtaken(updated.error());
   TRY(updated);
-  const bool isPending =
-      store::HasPendingNode(panel.Storage.Database, form.Email, panel.Runtime.Router.Away());
-  return isPending ? nodePending() : Nothing();
+  return AnswerFor(panel, form.Email,
+                   store::HasPendingNode(panel.Storage.Database, form.Email, panel.Runtime.Router.Away()));
 }
 
 Answer removeClient(const Services& panel, web::Request& request) {
@@ -501,6 +501,7 @@ constexpr Route clientRoutes[] = {
          "\"client\" that /clients/get shows, with your changes. They count on all inbounds; inboundIds "
          "are those that get the flow, tunnel keys and addresses",
      .Body = Shape<SentClient>(wholeClient),
+     .Reply = Shape<ClientChange>(),
      .Query = "inboundIds",
      .QueryRecord = KindOf<GroupQuery>(),
      .Replaces = clientAsStored},

@@ -1,10 +1,12 @@
 // Many clients at once, and their traffic.
 #include "api/frame/clean_input.h"
+#include "api/frame/client_change.h"
 #include "api/frame/client_ids.h"
 #include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "model/meanings.h"
 #include "wiring/changes.h"
+#include "wiring/storage.h"
 
 namespace api {
 namespace {
@@ -25,6 +27,7 @@ struct AdjustForm : changes::BulkAdjustment {
         Key<&AdjustForm::ClientIds>("ids").Means(IdsMeaning),
         Key<&AdjustForm::AddDays>("addDays").Means(
             "moves the end, also one that has passed; may be negative"),
+        Key<&AdjustForm::FromNow>("fromNow").Means("added days count from now for whoever has ended"),
         Key<&AdjustForm::AddBytes>("addBytes").Means("may be negative"),
         Key<&AdjustForm::Flow>("flow").Means("none removes it; empty: stays"),
         Key<&AdjustForm::LimitHwid>("limitHwid"),
@@ -131,10 +134,23 @@ Answer importClients(const Services& panel, web::Request& request) {
 
 // Traffic -------------------------------------------------------------------------------------------------
 
+struct ResetResult {
+  std::int64_t Affected = 0;
+  std::vector<changes::StillOffClient> StillOff;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {
+        Key<&ResetResult::Affected>("affected"),
+        Nested<&ResetResult::StillOff>("stillOff").Means(changes::StillOffClient::Meaning).OmitEmpty()};
+    return fields;
+  }
+};
+
 Answer resetTraffics(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
-  return counted("affected", TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails)));
+  const std::int64_t affected = TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails));
+  return ResetResult{affected, changes::FindStillOff(panel.Storage.Database, form.Emails, panel.Now())};
 }
 
 Answer resetAllClientTraffics(const Services& panel, web::Request&) {
@@ -142,7 +158,9 @@ Answer resetAllClientTraffics(const Services& panel, web::Request&) {
 }
 
 Answer resetClientTraffic(const Services& panel, web::Request& request) {
-  return panel.Changes.ClientResets.ResetTrafficByEmail(request.Parameters.at("email"));
+  const std::string& email = request.Parameters.at("email");
+  TRY(panel.Changes.ClientResets.ResetTrafficByEmail(email));
+  return AnswerFor(panel, email);
 }
 
 struct TrafficForm {
@@ -224,7 +242,7 @@ constexpr Route bulkClientRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Set the counters of clients to zero",
      .Body = Shape<EmailsForm>(),
-     .Reply = {.Example = R"({"affected":2})"}},
+     .Reply = Shape<ResetResult>()},
     {.Method = "POST",
      .Pattern = "/clients/delDepleted",
      .Handler = deleteDepleted,
@@ -264,7 +282,8 @@ constexpr Route bulkClientRoutes[] = {
      .Handler = resetClientTraffic,
      .Succeeded = "pages.inbounds.toasts.resetInboundClientTrafficSuccess",
      .Failed = WentWrong,
-     .Summary = "Set the counters of a client to zero"},
+     .Summary = "Set the counters of a client to zero",
+     .Reply = Shape<ClientChange>()},
     {.Method = "POST",
      .Pattern = "/clients/updateTraffic/:email",
      .Handler = setTraffic,

@@ -1,14 +1,10 @@
 #include "changes/clients/bulk.h"
 
-#include "base/logging/logger.h"
 #include "changes/clients/selection.h"
 #include "model/clients/dates.h"
 #include "model/clients/emails_of.h"
-#include "model/traffic/renewal.h"
 #include "store/directory/rows.h"
-#include "store/traffic/counters.h"
 #include "store/traffic/limits.h"
-#include "store/traffic/rows.h"
 
 namespace changes {
 
@@ -53,24 +49,8 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
     const Emails changed = EmailsOf(selection.Remaining());
     return BulkSetEnableResult{.Changed = std::ssize(changed),
                                .Skipped = selection.Skipped(),
-                               .StillOff = unserved(enable ? changed : Emails())};
+                               .StillOff = FindStillOff(database_, enable ? changed : Emails(), clock_())};
   });
-}
-
-std::vector<SkippedClient> BulkClients::unserved(const Emails& emails) {
-  const UnixMs now = clock_();
-  const auto rows = store::GetActiveClientTraffics(database_, emails, now);
-  // The change is made, and whoever heard of a failure would make it once more.
-  if (logger::WarnIfFailed(rows, "tell who is still off")) return {};
-  std::vector<SkippedClient> off;
-  for (const ClientTraffic& row : *rows)
-    if (row.ExpiryTime > 0 && row.ExpiryTime <= now && !HasRenewalsLeft(row))
-      off.push_back({row.Email, "expired"});
-    else if (row.Total > 0 && store::UsedTraffic(row.Up, row.Down) >= row.Total)
-      off.push_back({row.Email, "quota used up"});
-    else if (!row.Enable) off.push_back({row.Email, "switched off"});
-  std::ranges::sort(off, {}, &SkippedClient::Email);
-  return off;
 }
 
 // The JSON of the results -----------------------------------------------------------------------------------
@@ -92,19 +72,18 @@ std::span<const Field> BulkDetachResult::Fields() {
 std::span<const Field> BulkAdjustResult::Fields() {
   static constexpr Field fields[] = {
       Key<&BulkAdjustResult::Adjusted>("adjusted"),
-      Nested<&BulkAdjustResult::Skipped>("skipped").Means("also those who got only a part of it").OmitEmpty(),
-      Nested<&BulkAdjustResult::StillOff>("stillOff")
-          .Means("those whom the new limits don't let in again, with the reason")
-          .OmitEmpty()};
+      Nested<&BulkAdjustResult::Skipped>("skipped")
+          .Means("also those who got only a part of it, with an entry for each part that they didn't get")
+          .OmitEmpty(),
+      Nested<&BulkAdjustResult::StillOff>("stillOff").Means(StillOffClient::Meaning).OmitEmpty()};
   return fields;
 }
 
 std::span<const Field> BulkSetEnableResult::Fields() {
-  static constexpr Field fields[] = {Key<&BulkSetEnableResult::Changed>("changed"),
-                                     Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
-                                     Nested<&BulkSetEnableResult::StillOff>("stillOff")
-                                         .Means("those whom their limits don't let in, with the reason")
-                                         .OmitEmpty()};
+  static constexpr Field fields[] = {
+      Key<&BulkSetEnableResult::Changed>("changed"),
+      Nested<&BulkSetEnableResult::Skipped>("skipped").OmitEmpty(),
+      Nested<&BulkSetEnableResult::StillOff>("stillOff").Means(StillOffClient::Meaning).OmitEmpty()};
   return fields;
 }
 

@@ -11,6 +11,7 @@
 #include "changes/clients/inbound_ids.h"
 #include "changes/clients/joining.h"
 #include "changes/clients/selection.h"
+#include "changes/clients/still_off.h"
 #include "changes/locks.h"
 #include "store/panel/settings.h"
 
@@ -37,14 +38,14 @@ struct BulkDetachResult {
 struct BulkAdjustResult {
   std::int64_t Adjusted = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // who have new limits and yet aren't served, and why
+  std::vector<StillOffClient> StillOff;  // of those who have new limits
 
   static std::span<const Field> Fields();
 };
 struct BulkSetEnableResult {
   std::int64_t Changed = 0;
   std::vector<SkippedClient> Skipped;
-  std::vector<SkippedClient> StillOff;  // who were switched on and yet aren't served, and why
+  std::vector<StillOffClient> StillOff;  // of those who were switched on
 
   static std::span<const Field> Fields();
 };
@@ -65,6 +66,7 @@ struct BulkCreateResult {
 struct BulkAdjustment {
   std::int64_t AddDays = 0;  // of the calendar, so an end keeps its time of day; may be negative. Clients
                              // without an expiry are reported as skipped
+  bool FromNow = false;  // the days that are added to an end that has passed count from now on
   std::int64_t AddBytes = 0;  // may be negative; clients without a quota are reported as skipped
   std::string Flow;  // "" keeps the flow, "none" removes it
   std::string AdTag;  // "" keeps the ad tag, "none" removes it
@@ -111,9 +113,6 @@ class BulkClients {
                                       std::vector<std::size_t>& created);
 
  private:
-  // Returns those of the clients who are not served, or won't be once the next charge has looked, and why.
-  std::vector<SkippedClient> unserved(const Emails& emails);
-
   Result<BulkCreateResult> join(const ClientLocks::Turn& turn, std::vector<Joiner>& joiners);
   Result<BulkDeleteResult> bulkDelete(const ClientLocks::Turn& turn, const Emails& emails, bool keepsTraffic);
   Result<BulkDeleteResult> deleteFound(const std::function<Result<Emails>()>& find);

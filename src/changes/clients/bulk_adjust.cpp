@@ -61,25 +61,22 @@ Result<std::int64_t> moved(std::int64_t value, std::int64_t by, const Reasons& r
   std::int64_t sum = 0;
   const bool overflows = __builtin_add_overflow(value, by, &sum);
   const bool isTooHigh = by > 0 ? sum > reasons.Highest : sum < -reasons.Highest;
-  if (overflows || isTooHigh) return Fail("{}", reasons.Overflow);
+  if (overflows || isTooHigh) return FailAt({reasons.Limit, "range"}, "{}", reasons.Overflow);
   if (sum == 0 || (sum > 0) != (value > 0))
     return FailAt({reasons.Limit, "exceeded"}, "{}", reasons.Exceeded);
   return sum;
 }
 
-// For a flow or an ad tag: the clients with an inbound that accepted it, and those with one that doesn't
-// support it.
-struct Takers {
-  People Took;
-  People Refused;
-
-  void Add(const std::string& email, bool took) { (took ? Took : Refused).insert(email); }
-};
+void note(Guarded<People>& takers, const std::string& email) {
+  const auto people = takers.Lock();
+  people->insert(email);
+}
 
 class Adjustment {
  public:
-  Adjustment(Wishes wishes, const Calendar& calendar, Selection& selection)
-      : wishes_(std::move(wishes)), calendar_(calendar), selection_(selection) {}
+  // Days are added to an end that is no earlier than `earliestEnd`.
+  Adjustment(Wishes wishes, const Calendar& calendar, UnixMs earliestEnd, Selection& selection)
+      : wishes_(std::move(wishes)), calendar_(calendar), earliestEnd_(earliestEnd), selection_(selection) {}
 
   // See Selection::Operation.
   void Plan();
@@ -87,7 +84,10 @@ class Adjustment {
   Selection::People Edit(ClientsEdit& edit, const Selection::People& people);
   Result<void> Finish(store::Write& write);
 
-  // How many clients were changed in any way.
+  // Reports whose inbounds don't take the flow or the ad tag. Call it when all is done.
+  void ReportUnsupported();
+
+  // How many clients were changed in any way, without those who are left out.
   std::int64_t Adjusted() const { return adjusted_; }
 
   // Returns the clients that have new limits.
@@ -96,22 +96,23 @@ class Adjustment {
   // Whether a client with new limits was off.
   bool MayLetGoOn() const;
 
-  std::vector<SkippedClient> Skipped() const;
+  std::vector<SkippedClient> Skipped() const { return selection_.Skipped(changed_); }
 
  private:
   void plan(const ClientRecord& client);
   bool adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client);
-  void reportRefused(const Takers& takers, const char* key, std::vector<SkippedClient>& skipped) const;
 
   const Wishes wishes_;
   const Calendar calendar_;
+  const UnixMs earliestEnd_;
   Selection& selection_;
   std::unordered_map<std::string, store::ClientLimits> limits_;  // new ones, by email
   std::int64_t adjusted_ = 0;
+  People changed_;  // those who are left out included
 
-  // Parallel edits fill them.
-  Guarded<Takers> flow_;
-  Guarded<Takers> adTag_;
+  // The clients with an inbound that has taken the flow or the ad tag. Parallel edits fill them.
+  Guarded<People> flow_;
+  Guarded<People> adTag_;
 };
 
 void Adjustment::Plan() {
@@ -131,10 +132,12 @@ void Adjustment::plan(const ClientRecord& client) {
   if (wishes_.Time) {
     const bool isDelayed = client.ExpiryTime < 0;
     const char* exceeded = isDelayed ? "reduction exceeds delay window" : "reduction exceeds remaining time";
+    const bool isAdded = client.ExpiryTime > 0 && wishes_.Days > 0;
+    const UnixMs end = isAdded ? std::max(client.ExpiryTime, earliestEnd_) : client.ExpiryTime;
     limits.ExpiryTime =
-        change(client.ExpiryTime, isDelayed ? -wishes_.Time : wishes_.Time,
+        change(end, isDelayed ? -wishes_.Time : wishes_.Time,
                {"expiryTime", "unlimited expiry", exceeded, "addDays is out of range", LatestExpiry});
-    if (limits.ExpiryTime > 0) limits.ExpiryTime = calendar_.DaysAfter(client.ExpiryTime, wishes_.Days);
+    if (limits.ExpiryTime > 0) limits.ExpiryTime = calendar_.DaysAfter(end, wishes_.Days);
   }
   if (wishes_.Bytes)
     limits.Total = change(
@@ -174,15 +177,13 @@ bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& 
       client["flow"] = *wishes_.Flow;
       edit.Applied = Applied::ByRestart;
     }
-    const auto flow = flow_.Lock();
-    flow->Add(email, takes);
+    if (takes) note(flow_, email);
     took |= takes;
   }
   if (wishes_.AdTag) {
     const bool takes = edit.Inbound.Protocol == "mtproto";
     if (takes) client["adTag"] = *wishes_.AdTag;
-    const auto adTag = adTag_.Lock();
-    adTag->Add(email, takes);
+    if (takes) note(adTag_, email);
     took |= takes;
   }
   return took;
@@ -192,8 +193,9 @@ Result<void> Adjustment::Finish(store::Write& write) {
   std::vector<store::ClientLimits> limits;
   Emails tagged;
   std::vector<store::DeviceLimit> devices;
-  const Takers flow = flow_.Get(), adTag = adTag_.Get();
+  const People flow = flow_.Get(), adTag = adTag_.Get();
   adjusted_ = 0;
+  changed_.clear();
   for (const ClientRecord& client : selection_.Affected()) {
     const std::string& email = client.Email;
     const auto own = limits_.find(email);
@@ -201,11 +203,13 @@ Result<void> Adjustment::Finish(store::Write& write) {
       limits.push_back(own->second);
       limits.back().DecidedAt = selection_.DateWithoutEntry(client, write.Now);
     }
-    if (adTag.Took.contains(email)) tagged.push_back(email);
-    if (selection_.IsLeftOut(email)) continue;
-    if (wishes_.LimitHwid) devices.push_back({email, *wishes_.LimitHwid});
-    adjusted_ +=
-        own != limits_.end() || adTag.Took.contains(email) || flow.Took.contains(email) || wishes_.LimitHwid;
+    if (adTag.contains(email)) tagged.push_back(email);
+    const bool isLeftOut = selection_.IsLeftOut(email);
+    const bool hasDevices = wishes_.LimitHwid && !isLeftOut;
+    if (hasDevices) devices.push_back({email, *wishes_.LimitHwid});
+    if (own == limits_.end() && !adTag.contains(email) && !flow.contains(email) && !hasDevices) continue;
+    changed_.insert(email);
+    adjusted_ += !isLeftOut;
   }
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
@@ -226,20 +230,14 @@ bool Adjustment::MayLetGoOn() const {
   });
 }
 
-void Adjustment::reportRefused(const Takers& takers, const char* key,
-                               std::vector<SkippedClient>& skipped) const {
-  for (const ClientRecord& client : selection_.Clients())
-    if (takers.Refused.contains(client.Email) && !takers.Took.contains(client.Email) &&
-        !selection_.IsReported(client.Email))
-      skipped.push_back(
-          {client.Email, fmt::format("{} not supported on inbound", key), Fault{key, "unsupported"}});
-}
-
-std::vector<SkippedClient> Adjustment::Skipped() const {
-  std::vector<SkippedClient> skipped = selection_.Skipped();
-  reportRefused(flow_.Get(), "flow", skipped);
-  reportRefused(adTag_.Get(), "adTag", skipped);
-  return skipped;
+void Adjustment::ReportUnsupported() {
+  const auto report = [&](const char* key, const People& takers) {
+    const Error unsupported = FailAt({key, "unsupported"}, "{} not supported on inbound", key).value();
+    for (const ClientRecord& client : selection_.Clients())
+      if (!takers.contains(client.Email)) selection_.Report(client.Email, unsupported);
+  };
+  if (wishes_.Flow && !wishes_.Flow->empty()) report("flow", flow_.Get());
+  if (wishes_.AdTag) report("adTag", adTag_.Get());
 }
 
 }  // namespace
@@ -251,7 +249,7 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
     const auto calendars = TRY(store::Calendars::Read(database_, settings_, clock_()));
     const auto turn = locks_.LockClients(emails);
     Selection selection(emails);
-    Adjustment adjustment(wishes, calendars.Main(), selection);
+    Adjustment adjustment(wishes, calendars.Main(), wanted.FromNow ? clock_() : 0, selection);
     const Selection::Operation operation{
         .Plan = [&] { adjustment.Plan(); },
         .Where = [&](auto& client, auto& attached) { return adjustment.Where(client, attached); },
@@ -261,10 +259,11 @@ Result<BulkAdjustResult> BulkClients::BulkAdjust(const Emails& emails, const Bul
         .Finish = [&](store::Write& write) { return adjustment.Finish(write); },
     };
     TRY(selection.Change(turn, inbounds_, operation));
+    adjustment.ReportUnsupported();
     if (adjustment.MayLetGoOn()) hooks_.EnforceLimits();
     return BulkAdjustResult{.Adjusted = adjustment.Adjusted(),
                             .Skipped = adjustment.Skipped(),
-                            .StillOff = unserved(adjustment.Limited())};
+                            .StillOff = FindStillOff(database_, adjustment.Limited(), clock_())};
   });
 }
 

@@ -3,6 +3,7 @@
 // parallel, and each writes only to the place of its inbound in `found_`.
 #include "changes/clients/selection.h"
 
+#include "db/record.h"
 #include "model/clients/dates.h"
 
 namespace changes {
@@ -26,8 +27,10 @@ Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& in
   while (true) {
     const auto refusals = TRY(inbounds.Change(turn, onInbounds));
     if (refusals.empty()) return {};
-    for (const auto& [id, error] : refusals)
-      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, error);
+    for (const auto& [id, error] : refusals) {
+      const Error refusal = FailAt({"inboundIds", "refused", std::to_string(id)}, error).value();
+      for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, refusal);
+    }
   }
 }
 
@@ -58,7 +61,9 @@ void Selection::noteMissing() {
   for (const auto& [id, people] : found_)
     for (const std::string& email : wanted_.at(id))
       if (people && !people->contains(email))
-        leftOut_.try_emplace(email, Error{"Client Not Found In Inbound"});
+        leftOut_.try_emplace(
+            email,
+            FailAt({"inboundIds", "refused", std::to_string(id)}, "Client Not Found In Inbound").value());
 }
 
 std::vector<ClientRecord> Selection::Remaining() const {
@@ -83,24 +88,37 @@ UnixMs Selection::DateWithoutEntry(const ClientRecord& client, UnixMs now) const
   return std::ranges::any_of(wanted_, isOn) ? 0 : DateDecision(client.UpdatedAt, now);
 }
 
-std::vector<SkippedClient> Selection::Skipped() const {
-  std::map<std::string, Error> reasons = leftOut_;
-  reasons.insert(reports_.begin(), reports_.end());
+std::vector<SkippedClient> Selection::Skipped(const People& changed) const {
+  std::multimap<std::string, Error> reasons(leftOut_.begin(), leftOut_.end());
+  for (const auto& [email, reason] : reports_)
+    if (!IsLeftOut(email) || changed.contains(email)) reasons.emplace(email, reason);
   std::vector<SkippedClient> skipped;
-  for (const auto& [email, reason] : reasons) skipped.push_back(SkippedFor(reason, email));
+  for (const auto& [email, reason] : reasons) {
+    skipped.push_back(SkippedFor(reason, email));
+    skipped.back().Changed = changed.contains(email);
+  }
   return skipped;
 }
 
-SkippedClient SkippedFor(const Error& reason, std::string email) {
-  SkippedClient skipped{std::move(email), reason.Text};
-  if (reason.Fault) skipped.Fault = *reason.Fault;
-  return skipped;
+std::vector<SkippedClient> Selection::Skipped() const {
+  People changed;
+  for (const ClientRecord& client : Affected()) changed.insert(client.Email);
+  return Skipped(changed);
+}
+
+SkippedClient SkippedFor(Error reason, std::string email) {
+  const char* rule = reason.Is(db::NotFound) ? "unknown" : "refused";
+  const Error blamed = FailAt({"inboundIds", rule}, std::move(reason)).value();
+  return {std::move(email), blamed.Text, *blamed.Fault};
 }
 
 std::span<const Field> SkippedClient::Fields() {
   static constexpr Field fields[] = {Key<&SkippedClient::Email>("email"),
                                      Key<&SkippedClient::Reason>("reason"),
-                                     Nested<&SkippedClient::Fault>("fault").OmitEmpty()};
+                                     Nested<&SkippedClient::Fault>("fault"),
+                                     Key<&SkippedClient::Changed>("changed")
+                                         .Means("he got the rest of what was asked for: don't repeat that")
+                                         .OmitEmpty()};
   return fields;
 }
 

@@ -14,12 +14,14 @@ namespace changes {
 struct SkippedClient {
   std::string Email;
   std::string Reason;
-  std::optional<::Fault> Fault = std::nullopt;  // if one of the client's values is to blame
+  ::Fault Fault;
+  bool Changed = false;  // whether he got the rest of what the request asked for
 
   static std::span<const Field> Fields();
 };
 
-SkippedClient SkippedFor(const Error& reason, std::string email);
+// Blames an inbound for an error that blames no value of the client.
+SkippedClient SkippedFor(Error reason, std::string email);
 
 class Selection {
  public:
@@ -58,16 +60,20 @@ class Selection {
   // although one of their entries has changed.
   std::vector<ClientRecord> Affected() const;
 
-  // Lists the client in Skipped without leaving it out. Only a client's first reason is kept.
-  void Report(const std::string& email, const Error& reason) { reports_.try_emplace(email, reason); }
+  // Lists the client in Skipped without leaving it out, once for each report.
+  void Report(const std::string& email, const Error& reason) { reports_.emplace(email, reason); }
 
   // Returns the date that the client's row gets with a decision, or 0 if an entry of his tells it.
   UnixMs DateWithoutEntry(const ClientRecord& client, UnixMs now) const;
 
   bool IsLeftOut(const std::string& email) const { return leftOut_.contains(email); }
-  bool IsReported(const std::string& email) const { return IsLeftOut(email) || reports_.contains(email); }
 
-  // Returns the clients that are left out or reported, sorted by email.
+  // Returns the clients that are left out or reported, sorted by email. `changed` are those who have got
+  // something of what the request asks for.
+  std::vector<SkippedClient> Skipped(const People& changed) const;
+
+  // Like the above, for a request that asks for one thing: only those have it whom an inbound lacks, and who
+  // are on others.
   std::vector<SkippedClient> Skipped() const;
 
  private:
@@ -79,7 +85,7 @@ class Selection {
 
   // What the latest plan has found.
   std::vector<ClientRecord> clients_;
-  std::map<std::string, Error> reports_;
+  std::multimap<std::string, Error> reports_;
   std::map<std::int64_t, People> wanted_;  // by inbound
   std::map<std::int64_t, std::optional<People>> found_;  // by inbound; nullopt if that is gone
 };

@@ -242,29 +242,50 @@ TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
 
   // Who has such an end already can still be changed, and other panels may send theirs.
   ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1893456000"));
-  EXPECT_EQ(post("update/ann", form), said("Inbound client has been updated."));
+  EXPECT_THAT(post("update/ann", form), testing::HasSubstr("Inbound client has been updated."));
   EXPECT_EQ(Post("/clients/import", {{"data", fmt::format("[{}]", bob)}})["obj"].at("created"), 1);
 }
 
-TEST_P(ClientsApiTest, AnAdjustmentTellsWhoIsStillOff) {
+TEST_P(ClientsApiTest, WhoeverIsStillOffIsNamedWithTheRule) {
   constexpr std::int64_t day = 86'400'000;
+  const auto off = [](const char* reason, const char* rule) {
+    return fmt::format(R"("stillOff":[{{"email":"ann","reason":"{}","rule":"{}"}}]}})", reason, rule);
+  };
+  const std::string ended = off("expired", "ended"), usedUp = off("quota used up", "usedUp"),
+                    switchedOff = off("switched off", "off");
   create("ann");
-  post("update/ann",
-       fmt::format(R"({{"email":"ann","enable":true,"totalGB":10,"expiryTime":{}}})", Now - 40 * day));
+  const std::string update =
+      post("update/ann",
+           fmt::format(R"({{"email":"ann","enable":true,"totalGB":10,"expiryTime":{}}})", Now - 40 * day));
+  EXPECT_THAT(update, testing::HasSubstr("{" + ended));
   Panel().Changes.Hooks.EnforceLimits();
-  const char* still = R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"expired"}]})";
-  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":30})"), gave(still));
-  EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"),
-            gave(R"({"changed":1,"stillOff":[{"email":"ann","reason":"expired"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":30})"), gave(R"({"adjusted":1,)" + ended));
+  EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"), gave(R"({"changed":1,)" + ended));
+  EXPECT_EQ(post("bulkResetTraffic", R"({"emails":["ann"]})"), gave(R"({"affected":1,)" + ended));
   EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":11})"), gave(R"({"adjusted":1})"));
 
   post("updateTraffic/ann", R"({"upload":5,"download":6})");
-  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addBytes":1})"),
-            gave(R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"quota used up"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addBytes":1})"), gave(R"({"adjusted":1,)" + usedUp));
   EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addBytes":1})"), gave(R"({"adjusted":1})"));
   post("bulkDisable", R"({"emails":["ann"]})");
-  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":1})"),
-            gave(R"({"adjusted":1,"stillOff":[{"email":"ann","reason":"switched off"}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":1})"), gave(R"({"adjusted":1,)" + switchedOff));
+  EXPECT_THAT(post("resetTraffic/ann"), testing::HasSubstr("{" + switchedOff));
+}
+
+TEST_P(ClientsApiTest, AnOrderOf30DaysGives30DaysOnce) {
+  constexpr std::int64_t day = 86'400'000;
+  create("ann");
+  const auto endAfterOrder = [&](std::int64_t end, const char* order) {
+    post("update/ann", fmt::format(R"({{"email":"ann","enable":true,"expiryTime":{}}})", end));
+    Panel().Changes.Hooks.EnforceLimits();
+    EXPECT_EQ(post("bulkAdjust", order), gave(R"({"adjusted":1})"));
+    return Get("/clients/get/ann")["obj"].at("client").at("expiryTime").as_int64();
+  };
+  const char* order = R"({"emails":["ann"],"addDays":30,"fromNow":true})";
+  EXPECT_EQ(endAfterOrder(Now - 12'345'678, order), Now + 30 * day);
+  EXPECT_EQ(endAfterOrder(Now - 400 * day, order), Now + 30 * day);
+  EXPECT_EQ(endAfterOrder(Now + 12'345'678, order), Now + 12'345'678 + 30 * day);
+  EXPECT_EQ(endAfterOrder(-day, order), -31 * day);
 }
 
 // Each answer is compared with the API's description, see test::Undescribed.

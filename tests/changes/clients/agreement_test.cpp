@@ -100,9 +100,13 @@ bool Panel::Meddle(std::mt19937& random) {
       [&] { return !!bulk.BulkSetEnable(both, form.Enable); },
       [&] {
         constexpr std::size_t members = boost::pfr::tuple_size_v<changes::BulkAdjustment>;
-        static_assert(members == 5, "a new one belongs here, too");
-        changes::BulkAdjustment wanted{
-            .AddDays = number % 3, .AddBytes = number, .Flow = "none", .AdTag = "none", .LimitHwid = number};
+        static_assert(members == 6, "a new one belongs here, too");
+        changes::BulkAdjustment wanted{.AddDays = number % 3,
+                                       .FromNow = true,
+                                       .AddBytes = number,
+                                       .Flow = "none",
+                                       .AdTag = "none",
+                                       .LimitHwid = number};
         boost::pfr::for_each_field(wanted, [&, only = random() % members](auto& value, std::size_t member) {
           if (member != only) value = {};
         });

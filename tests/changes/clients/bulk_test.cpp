@@ -271,6 +271,42 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
             "addDays is out of range\n");
 }
 
+// Whoever repeats an order needs to know what is still missing.
+TEST_P(BulkTest, WhoeverIsSkippedIsToldWhyAndWhetherHeGotTheRest) {
+  const auto client = [&](const char* email, UnixMs expiry, std::int64_t total) {
+    return with(Named(email), [&](Client& client) {
+      client.ExpiryTime = expiry;
+      client.TotalGB = total;
+    });
+  };
+  const UnixMs soon = Now + day;
+  AddInbound({.Protocol = "vless"}, {client("dated", soon, 0), client("free", 0, 0),
+                                     client("torn", soon, 100), client("stuck", soon, 100)});
+  const auto torn = AddInbound({.Protocol = "trojan"}, {client("torn", soon, 100)});
+  const auto broken = AddInbound({.Protocol = "vmess"}, {client("stuck", soon, 100)});
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '{\"clients\": []}' WHERE id = ?", torn));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET settings = '' WHERE id = ?", broken));
+
+  const auto skipped = [&](const std::string& email, const changes::BulkAdjustment& adjustment) {
+    std::vector<std::string> told;
+    for (const auto& one : bulk().BulkAdjust({email}, adjustment).value().Skipped)
+      told.push_back(
+          fmt::format("{} {}{}", one.Fault.Field, one.Fault.Rule, one.Changed ? ", got the rest" : ""));
+    return told;
+  };
+  const changes::BulkAdjustment order{.AddDays = 30, .AddBytes = 50};
+  EXPECT_THAT(skipped("dated", order), ElementsAre("totalGB unlimited, got the rest"));
+  EXPECT_THAT(skipped("free", order), ElementsAre("expiryTime unlimited", "totalGB unlimited"));
+  EXPECT_THAT(skipped("lost", order), ElementsAre("email unknown"));
+  EXPECT_THAT(skipped("torn", order), ElementsAre("inboundIds refused, got the rest"));
+  EXPECT_THAT(skipped("stuck", order), ElementsAre("inboundIds refused"));
+  EXPECT_EQ(record("dated").ExpiryTime, soon + 30 * day);
+  EXPECT_EQ(record("torn").ExpiryTime, soon + 30 * day);
+  EXPECT_EQ(record("stuck").ExpiryTime, soon);
+  EXPECT_THAT(skipped("free", {.AddDays = 30, .Flow = "xtls-rprx-vision", .LimitHwid = 2}),
+              ElementsAre("expiryTime unlimited, got the rest", "flow unsupported, got the rest"));
+}
+
 TEST_P(BulkTest, AClientWithoutInboundIsAdjustedInAllItsRows) {
   const auto web = AddInbound({.Protocol = "vless"}, {with(Named("ann"), [&](Client& ann) {
                                 ann.ExpiryTime = Now;

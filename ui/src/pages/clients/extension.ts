@@ -1,4 +1,5 @@
-// More time and traffic. The panel adds both to the limits that a client has, also to an end that is long past.
+// More time and traffic. The panel adds both to the limits that a client has. After an end that has passed, the days
+// count from now.
 import { count } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { isExpired } from '../../lib/limits'
@@ -14,8 +15,9 @@ import { loadClients } from './client'
 export interface Extension {
   addDays: number
   addBytes: number
+  fromNow: true
 }
-export const noExtension: Extension = { addDays: 0, addBytes: 0 }
+export const noExtension: Extension = { addDays: 0, addBytes: 0, fromNow: true }
 
 const check = ({ addDays, addBytes }: Extension) => (addDays || addBytes ? undefined : 'form.required')
 
@@ -26,6 +28,7 @@ export const daysField: Field<Extension> = {
   min: -3650,
   max: 3650,
   half: true,
+  addsDays: true,
   check,
 }
 export const trafficField: Field<Extension> = {
@@ -40,24 +43,21 @@ export const trafficField: Field<Extension> = {
 
 export const hasLimits = ({ expiryTime, totalGB }: ClientRow) => expiryTime !== 0 || totalGB !== 0
 
-/** What to send so that the days of an expired client count from today. The panel takes whole days only. */
-export function fromToday({ expiryTime }: ClientRow, { addDays, addBytes }: Extension): Extension {
-  const missed = addDays > 0 && isExpired(expiryTime) ? Math.round((live.now() - expiryTime) / DAY) : 0
-  return { addDays: addDays + missed, addBytes }
-}
-
 /** A limit keeps its sign: the panel makes none where there is none, and takes none away. */
-const moved = (limit: number, by: number) => (Math.sign(limit + by) === Math.sign(limit) ? limit + by : limit)
+const moved = (limit: number, to: number) => (Math.sign(to) === Math.sign(limit) ? to : limit)
 
-/** By how much days change an end, or the time from the first use on. */
-const byDays = (end: number, days: number) => (end > 0 ? daysLater(end, days) - end : -days * DAY)
+/** An end, or the time from the first use on, with so many days more. */
+function withDays(end: number, days: number) {
+  if (end <= 0) return end - days * DAY
+  return daysLater(days > 0 && isExpired(end) ? live.now() : end, days)
+}
 
 /** The client as the panel will leave it. */
 export function extended(client: ClientRow, { addDays, addBytes }: Extension): ClientRow {
   return {
     ...client,
-    expiryTime: moved(client.expiryTime, byDays(client.expiryTime, addDays)),
-    totalGB: moved(client.totalGB, addBytes),
+    expiryTime: moved(client.expiryTime, withDays(client.expiryTime, addDays)),
+    totalGB: moved(client.totalGB, client.totalGB + addBytes),
     enable: client.enable || Boolean(client.traffic?.endedBy),
   }
 }
