@@ -50,8 +50,8 @@ void followSetting(const Context& context, const PeriodicJob& job, const store::
 }
 
 Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
-  return [&wings, &hub](const Context& context) {
-    if (const auto news = wings.Traffic.CoreTraffic.Run(context)) api::PushTraffic(wings, hub, *news);
+  return [&wings, &hub](const Context&) {
+    if (const auto news = wings.Traffic.CoreTraffic.Run()) api::PushTraffic(wings, hub, *news);
   };
 }
 
@@ -206,6 +206,10 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .Schedule = "@every 5s",
        .Run = coreTraffic(wings, hub),
        .FirstRun = Job::FiveSecondsLater},
+      {.Name = "traffic figures for another server",
+       .Schedule = "@every 5s",
+       .Run = [&wings](const Context& context) { wings.Traffic.Report.Send(context); },
+       .OnlyLeads = true},
       {.Name = "AmneziaWG outbounds",
        .Schedule = "@every 10s",
        .Run = [&wings](const Context& context) { wings.Servers.AmneziaWGSync.ApplyOutbounds(context); },

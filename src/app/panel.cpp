@@ -200,6 +200,7 @@ host::Troubles Panel::troubles() {
   troubles[Part::Certificate] = Join({certificates.begin(), certificates.end()}, "\n");
   troubles[Part::Subscriptions] = subscriptions_.Trouble();
   troubles[Part::Reality] = Wings.Outbounds.PosedSites.Trouble();
+  troubles[Part::TrafficReport] = Wings.Traffic.Report.Trouble();
   troubles[Part::Ldap] = Wings.Traffic.LdapSync.Trouble();
   troubles[Part::Expiry] = Wings.Traffic.LdapSync.Ending();
   troubles[Part::Copy] = Wings.Nodes.Copies.Trouble();

@@ -32,6 +32,7 @@ const char* nameOf(Part part) {
     case Part::Discord: return "discord";
     case Part::Mail: return "mail";
     case Part::Reality: return "reality";
+    case Part::TrafficReport: return "trafficReport";
     case Part::Ldap: return "ldap";
     case Part::Expiry: return "expiry";
     case Part::Copy: return "copy";

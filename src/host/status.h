@@ -48,6 +48,7 @@ enum class Part {
   Discord,
   Mail,
   Reality,
+  TrafficReport,
   Ldap,
   Expiry,
   Copy,

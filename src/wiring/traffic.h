@@ -17,6 +17,7 @@ struct Traffic {
   Traffic(Storage& storage, Servers& servers, Core& core, Outside& outside, Changes& changes);
 
   changes::Charge Charge;
+  changes::TrafficReport Report;
   changes::XrayTrafficJob CoreTraffic;
   std::deque<changes::ServerTraffic> OwnServers;  // one for each of Servers::All
   changes::PeriodicResets PeriodicResets;

@@ -93,6 +93,7 @@ void Wings::forgetRows() {
   // What is counted names traffic rows that now belong to others.
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Forget();
   Traffic.Charge.ForgetUncharged();
+  Traffic.Report.Forget();
   logger::WarnIfFailed(Storage.Writer.Run(store::FollowNodesAfterImport),
                        "Import: nodes may lose what was created since the backup");
 }

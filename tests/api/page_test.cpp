@@ -1,11 +1,15 @@
 // Runs docs/api.md as it stands there, with a shell.
 #include <regex>
 
+#include <gmock/gmock.h>
+
 #include "api/api_fixture.h"
 #include "base/files/files.h"
 #include "base/process/child_process.h"
+#include "changes/traffic/report.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
+#include "net/http_url.h"
 #include "support/json.h"
 #include "web/server.h"
 
@@ -62,6 +66,38 @@ TEST_P(ApiPageTest, ItsRequestsDoWhatItSays) {
     EXPECT_TRUE(shows(example.Answer, test::Json(last))) << example.Script << last;
   }
   EXPECT_EQ(Get("/clients/list")["obj"], json::array());
+}
+
+TEST_P(ApiPageTest, TrafficFiguresArriveAsItSays) {
+  const std::string page = ReadFile(API_PAGE).value();
+  const std::size_t start = page.find("```http\n") + 8;
+  const std::string shown = page.substr(start, page.find("```", start) - start);
+  const auto bodyOf = [](const std::string& message, const char* blankLine) {
+    return test::Json(message.substr(message.find(blankLine)));
+  };
+  const json::value body = bodyOf(shown, "\n\n");
+  core::CoreTraffic traffic;
+  for (const json::value& client : body.at("clientTraffics").as_array())
+    traffic.Clients.push_back(FromJson<ClientTraffic>(CompactJson(client)).value());
+  for (const json::value& tag : body.at("inboundTraffics").as_array())
+    traffic.Tags.push_back(FromJson<core::Traffic>(CompactJson(tag)).value());
+
+  ASSERT_TRUE(Panel().Storage.Settings.SetBool("externalTrafficInformEnable", true));
+  ASSERT_TRUE(Panel().Storage.Settings.SetString("externalTrafficInformURI", "http://192.0.2.1/traffic"));
+  std::string sent;
+  const auto send = [&](const Context&, const net::Request& request) -> Result<net::Response> {
+    sent = fmt::format("{} {}\n", request.Method, net::HttpUrl::Parse(request.Url)->Target);
+    for (const net::Header& header : request.Headers) sent += header.Name + ": " + header.Value + "\n";
+    sent += "\n" + request.Body;
+    return net::Response{.Status = 200};
+  };
+  changes::TrafficReport report({.Settings = Panel().Storage.Settings, .Send = send}, SteadyClock);
+  report.Add(traffic);
+  report.Send(Context());
+  EXPECT_TRUE(shows(body, bodyOf(sent, "\n\n"))) << sent;
+  std::istringstream head(shown.substr(0, shown.find("\n\n")));
+  for (std::string line; std::getline(head, line);)
+    EXPECT_THAT(sent, testing::HasSubstr(line.substr(0, line.find("5b0c")))) << "the page shows it";
 }
 
 TEST_ON_BOTH_ENGINES(ApiPageTest);

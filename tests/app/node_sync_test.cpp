@@ -151,6 +151,29 @@ TEST_P(NodeSyncTest, WhoWasSwitchedOffByHandComesBackWithNoReset) {
   expectServed(ElementsAre("ended", "off", "off-and-on", "unknown"));
 }
 
+TEST_P(NodeSyncTest, WhoeverHasPaidIsServedOnHisNodesAtOnce) {
+  const std::int64_t here = addInbound(*master_, "here", test::FreePort());
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "ann"}, {"enable", true}, {"totalGB", 10}}}, {"inboundIds", {here, far}}});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto isServedThere = [&] { return there("SELECT email FROM clients WHERE enable").size() == 1; };
+  for (const bool isReset : {true, false}) {
+    use(*node_, "ann", 4, 0);
+    sync(id_);
+    use(*master_, "ann", 6, 0);
+    master().Traffic.Charge.EnforceLimits();
+    ASSERT_FALSE(isServedThere());
+    if (isReset) call(*master_, "/clients/resetTraffic/ann", {});
+    else call(*master_, "/clients/bulkAdjust", {{"emails", {"ann"}}, {"addBytes", 10}});
+    EXPECT_TRUE(isServedThere()) << "without a synchronization";
+    for (RunningPanel* panel : {node_, master_}) panel->Panel->Wings.Traffic.Charge.EnforceLimits();
+    for (int i = 0; i < 2; ++i) sync(id_);
+    EXPECT_TRUE(isServedThere());
+    EXPECT_EQ(row("ann"), isReset ? "0/0" : "10/0");
+  }
+}
+
 TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   sync(id_);

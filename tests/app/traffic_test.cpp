@@ -46,7 +46,7 @@ class PanelTrafficTest : public test::PanelTest {
 
   wiring::Wings& wings() { return panel_->Panel->Wings; }
   db::Database& database() { return wings().Storage.Database; }
-  void runJob() { wings().Traffic.CoreTraffic.Run(Context()); }
+  void runJob() { wings().Traffic.CoreTraffic.Run(); }
 
   ClientTraffic row(const std::string& email) {
     return db::First<ClientTraffic>(database(), "WHERE email = ?", email).value();

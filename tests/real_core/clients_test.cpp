@@ -10,7 +10,7 @@ class ClientsTest : public test::RealCoreTest {
   wiring::Wings& wings() { return Panel().Panel->Wings; }
 
   std::int64_t downOf(const std::string& email) {
-    wings().Traffic.CoreTraffic.Run(Context());
+    wings().Traffic.CoreTraffic.Run();
     return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value().Down;
   }
 

@@ -20,7 +20,7 @@ class FullDiskTest : public test::RealCoreTest {
   std::unique_ptr<test::Hog> fill() const { return std::make_unique<test::Hog>(disk_.Path()); }
 
   bool IsEnabled(const std::string& email) {
-    Panel().Panel->Wings.Traffic.CoreTraffic.Run(Context());
+    Panel().Panel->Wings.Traffic.CoreTraffic.Run();
     return db::First<ClientTraffic>(storage().Database, "WHERE email = ?", email).value().Enable;
   }
 

@@ -194,7 +194,7 @@ class MonthTest : public test::RealCoreTest {
 
   void checkBills() {
     wiring::Wings& wings = Panel().Panel->Wings;
-    wings.Traffic.CoreTraffic.Run(Context());
+    wings.Traffic.CoreTraffic.Run();
     for (const Person& person : people_) {
       const auto row = db::First<ClientTraffic>(wings.Storage.Database, "WHERE email = ?", person.Email);
       EXPECT_EQ(row.value().Down / static_cast<std::int64_t>(piece), person.Pieces) << person.Email << "\n"

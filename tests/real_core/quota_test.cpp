@@ -53,7 +53,7 @@ class TlsDownload {
 class QuotaTest : public test::RealCoreTest {
  protected:
   wiring::Wings& wings() { return Panel().Panel->Wings; }
-  void runJob() { wings().Traffic.CoreTraffic.Run(Context()); }
+  void runJob() { wings().Traffic.CoreTraffic.Run(); }
 
   ClientTraffic row(const std::string& email) {
     return db::First<ClientTraffic>(wings().Storage.Database, "WHERE email = ?", email).value();

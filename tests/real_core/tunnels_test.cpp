@@ -15,7 +15,7 @@ class TunnelsTest : public test::RealCoreTest {
   wiring::Wings& wings() { return Panel().Panel->Wings; }
 
   void runJobs() {
-    wings().Traffic.CoreTraffic.Run(Context());
+    wings().Traffic.CoreTraffic.Run();
     for (changes::ServerTraffic& servers : wings().Traffic.OwnServers) servers.Run();
   }
 

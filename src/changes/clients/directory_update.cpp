@@ -68,6 +68,7 @@ class Updating {
   // See ClientsOperation.
   Result<InboundIds> Plan(db::Handle& handle, const ClientRecord& stored, const InboundIds& attached);
   Result<void> Edit(ClientsEdit& edit);
+  Result<void> CheckPorts(store::Write& write) const;
   Result<void> Finish(store::Write& write) const;
 
   // Whether the client was off and has new values, which may let him go on.
@@ -95,6 +96,7 @@ class Updating {
   InboundIds named_;  // those that get own values
   bool hasSeveralTunnels_ = false;  // among them
   std::vector<std::int64_t> nodeIds_;
+  store::PortClaims ports_;  // that are new to the client
 
   // Edits run in parallel.
   std::atomic<bool> isEdit_ = false;
@@ -176,6 +178,10 @@ Result<void> Updating::check(db::Handle& handle, Targets& targets) {
   for (const std::int64_t id : attached_) TRY(targets.CheckName(id, next_));
   TRY(checkNames(handle, stored_, next_));
   TRY(targets.PrepareAll(named_, next_, before));
+  for (const std::int64_t id : named_)
+    if (update_.Sender == Sender::Panel && takes("forwardedPorts", id))
+      TRY(targets.ClaimPorts(id, stored_.Email, update_.Client));
+  ports_ = targets.Ports();
   for (const std::int64_t id : Without(attached_, named_)) TRY(targets.CheckIdentity(id, next_, before));
   if (named_.empty()) TRY(CheckReadable("", next_, before));
   return {};
@@ -217,6 +223,12 @@ Result<void> Updating::Edit(ClientsEdit& edit) {
   const auto lacking = lacking_.Lock();
   lacking->emplace(edit.Inbound.Id, updated.error());
   return {};
+}
+
+// Another request may have been faster.
+Result<void> Updating::CheckPorts(store::Write& write) const {
+  const auto free = ports_.Repeat(write);
+  return free ? free : FailAs(Overtaken, "{}", free.error().Text);
 }
 
 Result<void> Updating::Finish(store::Write& write) const {
@@ -281,6 +293,7 @@ Result<void> Directory::update(const ClientLocks::Turn& turn, const std::string&
       return updating->Plan(handle, *client, stored.InboundsOf(*client));
     };
     const auto edit = [&](ClientsEdit& inbound) { return updating->Edit(inbound); };
+    const auto begin = [&](store::Write& write) { return updating->CheckPorts(write); };
     const auto finish = [&](store::Write& write) -> Result<void> {
       TRY(updating->Finish(write));
       if (next == email) return {};
@@ -288,8 +301,8 @@ Result<void> Directory::update(const ClientLocks::Turn& turn, const std::string&
       write.OnCommit([&] { tombstones_.Withdraw({next}); });
       return {};
     };
-    TRY(NoneRefused(
-        TRY(inbounds_.Change(turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Finish = finish}))));
+    TRY(NoneRefused(TRY(inbounds_.Change(
+        turn, {.Emails = {email}, .Plan = plan, .Edit = edit, .Begin = begin, .Finish = finish}))));
     if (areRulesChanged) hooks_.CoreMayLack("the rules that name a client", Haste::Soon);
     if (updating->MayGoOn()) hooks_.EnforceLimits();
     return Partly(NoneRefused(updating->Lacking()));

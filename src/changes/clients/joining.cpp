@@ -60,6 +60,7 @@ class Joining {
   std::vector<Joiner>& joiners_;
   const Sender sender_;
   std::vector<Planned> planned_;
+  store::PortClaims ports_;  // of those planned
 
   std::map<std::int64_t, std::vector<Client>> onTunnels_;  // those who have joined a tunnel, by inbound
 
@@ -107,6 +108,7 @@ Result<InboundIds> Joining::planAll(db::Handle& handle, const store::StoredClien
     if (planned) planned_.push_back(std::move(one));
     else joiner.Refusal = planned.error();
   }
+  ports_ = targets.Ports();
   InboundIds concerned;
   for (const std::int64_t id : targets.Existing({mentioned.begin(), mentioned.end()}))
     if (std::ranges::any_of(planned_, [&](const Planned& one) { return one.Concerns(id); }))
@@ -128,7 +130,8 @@ Result<void> Joining::plan(const store::ClientNames& names, const store::StoredC
     if (!joiner.Joined.empty()) TRY(planKnown(targets, one));
   }
   for (const std::int64_t id : joiner.Joined) {
-    const auto prepared = targets.Prepare(id, one.Next);
+    auto prepared = targets.Prepare(id, one.Next);
+    if (prepared && sender_ == Sender::Panel) prepared = targets.ClaimPorts(id, one.Next.Email, one.Next);
     if (prepared) continue;
     joiner.RefusedBy = id;
     return prepared;
@@ -219,6 +222,7 @@ void Joining::changeThoseThere(ClientsEdit& edit) const {
 }
 
 Result<void> Joining::begin(store::Write& write) const {
+  if (const auto free = ports_.Repeat(write); !free) return FailAs(Overtaken, "{}", free.error().Text);
   std::map<std::int64_t, std::vector<Client>> joining;  // by the first of their inbounds
   for (const Planned& one : planned_)
     if (!one.Joiner.Joined.empty()) joining[one.Joiner.Joined.front()].push_back(one.Next);

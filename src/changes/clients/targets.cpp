@@ -82,6 +82,10 @@ Result<void> Targets::CheckIdentity(std::int64_t inboundId, const Client& client
   return holders->second.Claim(identity, stored.Email.empty() ? client.Email : stored.Email);
 }
 
+Result<void> Targets::ClaimPorts(std::int64_t inboundId, const std::string& email, const Client& client) {
+  return ports_.Claim(*handle_, places_.at(inboundId), email, client.ForwardedPorts);
+}
+
 Result<bool> Targets::HasOwnKeys(std::int64_t inboundId) {
   if (places_.at(inboundId).Protocol != "shadowsocks") return false;
   return Shadowsocks2022KeyBytes(FindText(TRY(load(inboundId))->Settings, "method")) > 0;

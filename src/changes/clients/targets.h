@@ -9,6 +9,7 @@
 #include "model/clients/client.h"
 #include "model/inbounds/inbound.h"
 #include "model/protocols/readable.h"
+#include "store/inbounds/port_claims.h"
 #include "store/inbounds/rows.h"
 
 namespace changes {
@@ -40,6 +41,11 @@ class Targets {
   // Prepare includes this. The inbound must exist.
   Result<void> CheckIdentity(std::int64_t inboundId, const Client& client, const Client& stored);
 
+  // Gives the client his forwarded ports, if the inbound forwards any. Fails if one is somebody else's; see
+  // PortClaims. The inbound must exist.
+  Result<void> ClaimPorts(std::int64_t inboundId, const std::string& email, const Client& client);
+  const store::PortClaims& Ports() const { return ports_; }
+
   // Whether clients have a key of their own there in place of their password, as with Shadowsocks 2022. The
   // inbound must exist.
   Result<bool> HasOwnKeys(std::int64_t inboundId);
@@ -64,6 +70,7 @@ class Targets {
   store::InboundPlaces places_;
   std::unordered_map<std::int64_t, Loaded> loaded_;
   std::unordered_map<std::int64_t, IdentityHolders> holders_;
+  store::PortClaims ports_;
 };
 
 }  // namespace changes

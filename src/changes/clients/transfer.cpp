@@ -173,7 +173,10 @@ Result<ClientTransfer::Plan> ClientTransfer::plan(const std::vector<ExportedClie
     if (addresses.FindOverlap(client.AllowedIPs)) client.AllowedIPs.clear();
     addresses.Claim(client.AllowedIPs);
     if (payload.InboundIds.empty()) return CheckReadable("", client);
-    for (const std::int64_t id : payload.InboundIds) TRY(targets.Prepare(id, client));
+    for (const std::int64_t id : payload.InboundIds) {
+      TRY(targets.Prepare(id, client));
+      TRY(targets.ClaimPorts(id, client.Email, client));
+    }
     return {};
   };
   Plan plan;

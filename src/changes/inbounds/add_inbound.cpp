@@ -1,4 +1,5 @@
 #include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "changes/inbounds/certificates.h"
 #include "changes/inbounds/draft.h"
 #include "changes/inbounds/inbounds.h"
@@ -13,6 +14,7 @@
 #include "store/directory/attachments.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/hosts.h"
+#include "store/inbounds/port_claims.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/pending.h"
@@ -26,6 +28,15 @@ Result<void> checkTrafficRows(const std::vector<ClientTraffic>& rows) {
   for (const ClientTraffic& row : rows)
     TRY(ValidateClientRenewal(
         {.Reset = row.Reset, .ResetDay = row.ResetDay, .ResetWeekday = row.ResetWeekday}));
+  return {};
+}
+
+Result<void> claimPorts(store::Write& write, const Draft& draft) {
+  store::PortClaims ports;
+  for (const Client& client : TRY(draft.Settings.Clients()))
+    TRY(Wrap(ports.Claim(write, {draft.Inbound.Protocol, draft.Inbound.NodeID}, client.Email,
+                         client.ForwardedPorts),
+             "client {}", Quoted(client.Email)));
   return {};
 }
 
@@ -79,6 +90,7 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender, const store:
     if (sender == Sender::Master) TRY(store::MakeWayFor(write, clients));
     TRY(store::CheckEmailsAreFree(write, clients));
     TRY(KeepKnownClients(write, draft, sender, clients));
+    if (sender == Sender::Panel) TRY(claimPorts(write, draft));
     TRY(insert(write, draft, std::move(clients), surroundings));
     if (sender == Sender::Master)
       others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));

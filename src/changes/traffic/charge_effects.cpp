@@ -157,12 +157,12 @@ void Charge::tellProtocolServers(const TrafficBatch& batch) const {
   if (!batch.RenewedEmails.empty()) hooks_.ResetMtprotoQuotas(batch.RenewedEmails);
 }
 
-// Only disabling is urgent: the node then ends their connections. Renewed clients reach a node with its next
-// synchronization.
+// Whoever has ended is cut off at once, and whoever has paid goes on. What else has changed reaches a node
+// with its next synchronization.
 void Charge::tellNodes(const TrafficBatch& batch) {
   InboundIds ids;
   for (const auto& [id, edited] : batch.Inbounds)
-    if (edited.Inbound.NodeID && !edited.Disabled.empty()) ids.push_back(id);
+    if (edited.Inbound.NodeID && edited.SwitchesClients()) ids.push_back(id);
   if (ids.empty()) return;
   const auto push = [&](std::int64_t id) {
     return pushToNode(sources_.Database, sources_.Router, batch.Inbounds.at(id));

@@ -3,7 +3,6 @@
 #include "base/logging/logger.h"
 #include "core/queries.h"
 #include "model/clients/emails_of.h"
-#include "store/panel/lead.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -20,7 +19,7 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 
 }  // namespace
 
-std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
+std::optional<TrafficNews> XrayTrafficJob::Run() {
   if (!sources_.Xray.IsXrayRunning()) {
     // The core is read once more when it is stopped, and may then stay down for long.
     sources_.Charge.BookTraffic();
@@ -30,7 +29,7 @@ std::optional<TrafficNews> XrayTrafficJob::Run(const Context& context) {
   auto traffic = sources_.Xray.GetXrayTraffic();
   if (!traffic) return std::nullopt;
   sources_.Charge.SettleTraffic();
-  if (store::Leads(sources_.Database)) ReportTraffic(context, sources_.Http, sources_.Settings, *traffic);
+  sources_.Report.Add(*traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};
   std::erase_if(news.Moved, std::not_fn(HasMoved));

@@ -212,6 +212,19 @@ Result<void> checkPart(bool isOn, const std::string& part, const char* key) {
   return isOn && Trim(part).empty() ? FailAt({key, "required"}, "{} is missing", key) : Result<void>();
 }
 
+// Requests to addresses that operators enter never reach private networks. What a name leads to may change,
+// so that is told when it is used.
+Result<void> checkReport(const AllSetting& settings) {
+  constexpr const char* key = "externalTrafficInformURI";
+  const std::string& url = settings.ExternalTrafficInformURI;
+  TRY(checkPart(settings.ExternalTrafficInformEnable, url, key));
+  if (!settings.ExternalTrafficInformEnable) return {};
+  const std::string host = TRY(Wrap(net::HttpUrl::Parse(url), key)).Host;
+  const auto address = net::Address::Parse(host);
+  if (!(address && net::IsBlockedIP(*address)) && !EqualIgnoringCase(host, "localhost")) return {};
+  return FailAt({key, "private"}, "{}: {} is a private address, to which the panel sends nothing", key, host);
+}
+
 // Text that is not a JSON object is accepted.
 Result<void> checkFinalMask(const std::string& mask) {
   const auto parsed = ParseJsonObject(mask);
@@ -305,11 +318,7 @@ std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
        [](S& s) { return checkPart(s.SmtpEnable, s.SmtpFrom + s.SmtpUsername, "smtpFrom"); }},
       {{"smtpTo", "smtpEnable"}, [](S& s) { return checkPart(s.SmtpEnable, s.SmtpTo, "smtpTo"); }},
       {{"ldapHost", "ldapEnable"}, [](S& s) { return checkPart(s.LdapEnable, s.LdapHost, "ldapHost"); }},
-      {{"externalTrafficInformURI", "externalTrafficInformEnable"},
-       [](S& s) {
-         return checkPart(s.ExternalTrafficInformEnable, s.ExternalTrafficInformURI,
-                          "externalTrafficInformURI");
-       }},
+      {{"externalTrafficInformURI", "externalTrafficInformEnable"}, checkReport},
   };
   std::ranges::move(formatRules(), std::back_inserter(rules));
   return rules;

@@ -1,5 +1,4 @@
 #include <filesystem>
-#include <future>
 #include <numeric>
 
 #include "base/logging/logger.h"
@@ -10,7 +9,6 @@
 #include "model/node.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/outbounds.h"
-#include "support/small_server.h"
 
 namespace {
 
@@ -683,36 +681,6 @@ TEST_P(ChargeTest, CountersThatAnEarlierUseLeftInTheCoreStartNobodysTime) {
   EXPECT_EQ(State("eve"), "on, 1 days left, 0 bytes");
 }
 
-TEST_P(ChargeTest, TheReportNeverGoesToAPrivateAddress) {
-  const test::SmallServer server([](test::Peer&) {});
-  ASSERT_TRUE(Settings().SetBool("externalTrafficInformEnable", true));
-  ASSERT_TRUE(
-      Settings().SetString("externalTrafficInformURI", fmt::format("http://localhost:{}/", server.Port())));
-  changes::ReportTraffic(Context(), net::HttpClient(), Settings(), {.Clients = {{.Email = "ann"}}});
-  EXPECT_THAT(logger::GetLogs(1, "warning").at(0), HasSubstr("ExternalTrafficInformURI blocked:"));
-  EXPECT_EQ(server.Connections(), 0);
-}
-
 TEST_ON_BOTH_ENGINES(ChargeTest);
-
-TEST(TrafficReport, IsOnePostWhateverTheAnswer) {
-  std::promise<std::string> received;
-  const test::SmallServer server([&](test::Peer& peer) {
-    received.set_value(peer.ReadRequest().value());
-    peer.Write(test::HttpAnswer(std::string(10'000, 'x'), "307 Elsewhere", "Location: /again\r\n"));
-  });
-  net::Request request = changes::TrafficReportRequest(
-      fmt::format("http://127.0.0.1:{}/report", server.Port()),
-      {.Tags = {{.IsOutbound = true, .Tag = "direct", .Up = 1}}, .Clients = {{.Email = "ann", .Down = 2}}});
-  request.AllowPrivate = true;
-  EXPECT_EQ(net::HttpClient().Send(Context(), request).value().Status, 307);
-  EXPECT_THAT(
-      received.get_future().get(),
-      testing::AllOf(testing::StartsWith("POST /report "), HasSubstr("Connection: close\r\n"),
-                     HasSubstr("Content-Type: application/json; charset=UTF-8\r\n"),
-                     HasSubstr("\r\n\r\n{\"clientTraffics\":[{"), HasSubstr(R"("up":0,"down":2,)"),
-                     testing::EndsWith(R"(}],"inboundTraffics":[{"IsInbound":false,"IsOutbound":true,)"
-                                       R"("Tag":"direct","Up":1,"Down":0}]})")));
-}
 
 }  // namespace

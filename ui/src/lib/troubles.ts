@@ -13,6 +13,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
   telegram: 'settings/notifications',
   discord: 'settings/notifications',
   mail: 'settings/notifications',
+  trafficReport: 'settings',
   ldap: 'settings/directory',
   reality: 'inbounds',
   expiry: 'clients?sort=expiryTime',

@@ -53,6 +53,7 @@ export const panel = [
         required: true,
         example: 'https://example.com/traffic',
         check: url('externalTrafficInformURI'),
+        refusals: { private: 'fault.privateAddress' },
       },
     ]),
   ]),
