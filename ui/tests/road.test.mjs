@@ -50,7 +50,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
     await finish()
     await row(`my ${protocol}`).waitFor()
   }
-  await row('my vless').getByText('vless · tcp · reality').waitFor()
+  await row('my vless').getByText('VLESS · TCP · REALITY').waitFor()
   for (const { protocol, tag } of await panel.get('inbounds/options'))
     if (!outsideTheCore.includes(protocol)) assert.ok(panel.core.lines().includes(`AddInbound ${tag}`), protocol)
   await panel.post('server/restartXrayService') // it takes them all at once too, and no restart is left to come

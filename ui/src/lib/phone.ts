@@ -1,7 +1,7 @@
 import { MediaQuery } from 'svelte/reactivity'
 
 /** For what CSS can't say: `phone.current` tells whether `narrow` shows and `wide` hides. */
-export const phone = new MediaQuery('max-width: 700px')
+export const phone = new MediaQuery('max-width: 44em')
 
 /** Brings an entry of a row that is wider than the screen into sight. `scrollIntoView` would move the page, too. */
 export function showInRow(entry: HTMLElement) {

@@ -9,8 +9,8 @@ export const columns: Column<any>[] = [
   { title: 'client', sort: 'email' },
   { title: 'client.usage', sort: 'traffic', descends: true },
   { title: 'client.expiry', sort: 'expiryTime', wide: true },
-  { title: 'client.lastOnline', sort: 'lastOnline', descends: true, wide: true },
-  { title: 'menu.inbounds', sort: 'inboundIds', descends: true, wide: true },
+  { title: 'client.lastOnline', sort: 'lastOnline', descends: true, spare: true },
+  { title: 'menu.inbounds', sort: 'inboundIds', descends: true, spare: true },
   { title: 'actions', number: true },
 ]
 export const states = [
