@@ -21,11 +21,12 @@ std::string assign(std::string_view variable, std::string_view value) {
   return fmt::format("window.{}=\"{}\";", variable, web::EscapeJavaScript(value));
 }
 
-std::string tagsFor(const Services& panel, Request& request, bool isPanel) {
+std::string tagsFor(const Services& panel, Request& request, const User* user) {
   std::string script = assign("TOLVI_BASE_PATH", request.BasePath);
-  if (isPanel)
+  if (user)
     script += assign("TOLVI_CUR_VER", GetPanelVersion()) +
-              assign("TOLVI_DB_TYPE", panel.Storage.Database.IsPostgres() ? "postgres" : "sqlite");
+              assign("TOLVI_DB_TYPE", panel.Storage.Database.IsPostgres() ? "postgres" : "sqlite") +
+              assign("TOLVI_USER", user->Username);
   const std::string base = EscapeHtml(request.BasePath);
   const std::string token = EscapeHtml(panel.Sessions.EnsureCsrfToken(request));
   return fmt::format(R"(<script data-cfasync="false" nonce="{}">{}</script>)", request.Nonce, script) +
@@ -35,14 +36,16 @@ std::string tagsFor(const Services& panel, Request& request, bool isPanel) {
          fmt::format(R"(<script data-cfasync="false" defer src="{}pwa-register.js"></script>)", base);
 }
 
+// That of the panel is for a logged-in user, that of the login for nobody.
 Response sendShell(const Services& panel, const PageSources& sources, Request& request,
-                   const std::string& name) {
+                   const User* user = nullptr) {
+  const std::string name = user ? "index.html" : "login.html";
   const auto file = sources.FrontEnd.find(name);
   if (file == sources.FrontEnd.end())
     return {.Status = 500,
             .ContentType = "text/plain; charset=utf-8",
             .Body = fmt::format("missing embedded page: {}", name)};
-  const std::string tags = tagsFor(panel, request, name == "index.html");
+  const std::string tags = tagsFor(panel, request, user);
   Response response{.ContentType = "text/html; charset=utf-8",
                     .Body = web::FillShell(file->second.Bytes, request.BasePath, tags)};
   KeepUncached(response);
@@ -73,7 +76,7 @@ template <class Answer>
 Response forUser(const Services& panel, Request& request, Answer answer) {
   const auto user = GetLoginUser(panel, request);
   if (!user) return sayDatabaseIsAway(panel, request, user.error());
-  if (*user) return answer();
+  if (*user) return answer(**user);
   if (!IsAjax(request)) return web::Redirect(request.BasePath);
   Response response = Envelope(false, Translate(panel, request, "pages.login.loginAgain"));
   response.Status = 401;
@@ -89,17 +92,17 @@ void rememberPage(const Request& request, Response& redirect) {
 
 Response sendPanel(const Services& panel, const PageSources& sources, Request& request) {
   Response response =
-      forUser(panel, request, [&] { return sendShell(panel, sources, request, "index.html"); });
+      forUser(panel, request, [&](const User& user) { return sendShell(panel, sources, request, &user); });
   if (response.Status == 307) rememberPage(request, response);
   return response;
 }
 
 Response sendLogin(const Services& panel, const PageSources& sources, Request& request) {
-  if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request, "login.html");
+  if (!panel.Sessions.HasLogin(request)) return sendShell(panel, sources, request);
   const auto user = GetLoginUser(panel, request);
   if (!user) return sayDatabaseIsAway(panel, request, user.error());
   if (*user) return web::Redirect(request.BasePath + "panel/");
-  return sendShell(panel, sources, request, "login.html");
+  return sendShell(panel, sources, request);
 }
 
 Response sendUncached(const PageSources& sources, Request& request, const std::string& path) {
@@ -167,7 +170,7 @@ void MountPages(web::Router& router, const Services& panel, const PageSources& s
     router.Add("GET", fmt::format("/panel/{}", page),
                [&](Request& request) { return sendPanel(panel, sources, request); });
   router.Add("GET", "/panel/csrf-token", [&](Request& request) {
-    return forUser(panel, request, [&] { return sendCsrfToken(panel, request); });
+    return forUser(panel, request, [&](const User&) { return sendCsrfToken(panel, request); });
   });
   router.Otherwise([&](Request& request) { return answerUnknown(panel, sources, request); });
 }

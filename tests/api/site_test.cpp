@@ -315,7 +315,8 @@ TEST_P(SiteTest, FillsTheShells) {
   Login("ann", "right");
   const std::string panel = Ask("GET /panel/").Body;
   EXPECT_TRUE(panel.contains(R"(window.TOLVI_CUR_VER=")" + GetPanelVersion() + R"(";window.TOLVI_DB_TYPE=")" +
-                             (Database().IsPostgres() ? "postgres" : "sqlite") + R"(";</script>)"));
+                             (Database().IsPostgres() ? "postgres" : "sqlite") +
+                             R"(";window.TOLVI_USER="ann";</script>)"));
   EXPECT_TRUE(panel.ends_with("</head><body></head></body></html>"));
 }
 

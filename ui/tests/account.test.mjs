@@ -93,12 +93,8 @@ test('new credentials need the old ones and end the session', async () => {
     for (const [label, value] of Object.entries(values)) await page.getByLabel(label, { exact: true }).fill(value)
     await change.click()
   }
-  await fill({
-    'Current user name': username,
-    'Current password': 'x',
-    'New password': 'abc',
-    'New password again': 'cab',
-  })
+  assert.equal(await page.getByLabel('User name').inputValue(), username)
+  await fill({ 'Current password': 'x', 'New password': 'abc', 'New password again': 'cab' })
   await page.getByText('The two passwords differ').waitFor()
   await page.getByText('8 characters at least').waitFor()
   await fill({ 'New password': 'new and long', 'New password again': 'new and long' })
@@ -107,6 +103,7 @@ test('new credentials need the old ones and end the session', async () => {
   await page.getByLabel('Current password').fill(password)
   await refusal.waitFor({ state: 'detached' })
   await change.click()
+  await page.getByRole('button', { name: 'Log in' }).waitFor()
   await page.getByLabel('User name', { exact: true }).fill(username)
   await page.getByLabel('Password').fill('new and long')
   await page.getByRole('button', { name: 'Log in' }).click()
@@ -127,7 +124,6 @@ test('who changes the password just as the panel dies is not told that it is wro
     },
     { times: 1 },
   )
-  await fill('Current user name', username)
   await fill('Current password', password)
   await fill('New password', 'new and long')
   await fill('New password again', 'new and long')

@@ -243,7 +243,7 @@ test('nothing is tested while other settings are refused', async () => {
 })
 
 test('a page that begins with settings asks again when they did not come', async () => {
-  const pages = { settings: 'Rows per page', account: 'Current user name' }
+  const pages = { settings: 'Rows per page', account: 'Current password' }
   for (const [path, field] of Object.entries(pages)) {
     const away = (page) => page.route('**/setting/all', (route) => route.fulfill({ status: 502 }), { times: 1 })
     const page = await visit(`panel/${path}`, { panel, prepare: away })
