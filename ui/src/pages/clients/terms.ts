@@ -1,5 +1,5 @@
 // What a notice says after clients were extended.
-import { bytes, count, date, duration } from '../../lib/format.svelte'
+import { bytes, count, date, duration, leftToRight } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { listOf } from '../../lib/outcome'
 import { DAY } from '../../lib/units'
@@ -11,7 +11,7 @@ const withTerms = (names: string[], terms: (string | 0 | false)[]) =>
   `${listOf(names)}: ${terms.filter(Boolean).join(' · ')}`
 
 const moreDays = (days: number) => (days > 0 ? t('form.days', { days: count(days) }) : duration((days * DAY) / 1000))
-const moreTraffic = (amount: number) => (amount > 0 ? '+' : '') + bytes(amount)
+const moreTraffic = (amount: number) => leftToRight((amount > 0 ? '+' : '-') + bytes(Math.abs(amount)))
 
 /**
  * "anna: until Jan 30, 2027", as the panel has it now. Several have different ends, so they are told what they got:
