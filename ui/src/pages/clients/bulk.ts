@@ -176,15 +176,16 @@ export const emailsOf = (clients: Chosen[]) => clients.map(({ email }) => email)
 export const whom = (clients: Chosen[]) => ({ emails: emailsOf(clients), ids: clients.map(({ id }) => id) })
 
 /** Answers whether it was done. */
-async function ask(deed: Deed, path: string, clients: Chosen[]) {
+async function ask(deed: Deed, path: string, clients: Chosen[], warning?: () => Promise<string>) {
   const agreed = await confirmedFor(deed, emailsOf(clients))
-  if (agreed) await run(deed.title, path, whom(clients))
+  if (agreed) await run(deed.title, path, whom(clients), warning)
   return agreed
 }
 export const remove = (clients: Chosen[]) => ask(deletion, 'clients/bulkDel', clients)
 export const resetTraffic = (clients: Chosen[]) => ask(reset, 'clients/bulkResetTraffic', clients)
 export const disable = (clients: Chosen[]) => ask(disabling, 'clients/bulkDisable', clients)
-export const enable = (clients: Chosen[]) => ask(enabling, 'clients/bulkEnable', clients)
+export const enable = (clients: Chosen[]) =>
+  ask(enabling, 'clients/bulkEnable', clients, () => stillUsedUp(emailsOf(clients)))
 
 /** Disables or enables one client; only the first needs a question. */
 export async function flip(client: ClientRow) {

@@ -17,7 +17,7 @@ const moreTraffic = (amount: number) => leftToRight((amount > 0 ? '+' : '-') + b
  * "anna: until Jan 30, 2027", as the panel has it now. Several have different ends, so they are told what they got:
  * "anna, ben: +30 days".
  */
-export async function termsAfter(clients: Whom[], { addDays, addBytes }: Extension) {
+export async function termsAfter(clients: Whom[], { addDays, addBytes }: Pick<Extension, 'addDays' | 'addBytes'>) {
   if (clients.length > 1) {
     const names = clients.map(({ email }) => email)
     return withTerms(names, [addDays && moreDays(addDays), addBytes && moreTraffic(addBytes)])
