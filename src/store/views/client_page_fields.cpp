@@ -19,7 +19,7 @@ std::span<const Field> ClientPageParams::Fields() {
           .Means("ids, separated by commas: those who have no server but these"),
       Key<&ClientPageParams::Sort>("sort").Means(
           "email, enable, traffic, remaining, expiryTime, inboundIds, createdAt, updatedAt, lastOnline or "
-          "match: first whoever is called like what is searched for, then whose names begin so"),
+          "match: first whoever is called like the search, then whose names begin so"),
       Key<&ClientPageParams::Order>("order").Means("descend, or ascending"),
       Key<&ClientPageParams::ExpiryFrom>("expiryFrom").Means(InUnixMs),
       Key<&ClientPageParams::ExpiryTo>("expiryTo").Means(InUnixMs),
