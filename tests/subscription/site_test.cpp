@@ -293,7 +293,7 @@ TEST_P(SiteTest, ARefusedDeviceReadsWhyIfAppsAreToldOfTheUsage) {
   EXPECT_THAT(get("/sub/sub", {{"X-HWID", "phone-1"}}, "HEAD").Body, HasSubstr("vless://"));
   for (const char* target : {"/sub/sub", "/json/sub", "/clash/sub"})
     for (const auto& [device, reason] :
-         {std::pair("phone-2", "Too many devices"), {"", "App not supported"}}) {
+         {std::pair("phone-2", "Device limit reached"), {"", "App tells no device ID, try Happ"}}) {
       const web::Response refused = get(target, {{"X-HWID", device}});
       EXPECT_EQ(refused.Status, 200);
       EXPECT_THAT(UrlDecode(refused.Body), HasSubstr(fmt::format("🚫 ann | {}", reason)));

@@ -257,8 +257,20 @@ onPage('an inbound is copied, exported, deleted and imported', addThree, async (
 
   await on.choose('main', 'Delete its clients')
   await on.agree('Delete all clients of main?', 'Delete 2 clients')
-  await on.told('Done: 2')
+  await on.told('Deleted: 2')
   await on.row('main').getByRole('link', { name: '0' }).waitFor()
+})
+
+onPage('a new inbound is shown on whatever page it is, and offers the first client', addThree, async (on) => {
+  await on.panel.post('setting/update', { pageSize: 2 })
+  await on.page.goto(`${on.panel.site}panel/inbounds?search=main`)
+  await on.lists('main')
+  await on.press('Add inbound')
+  await on.field('Name').fill('fourth')
+  await on.finish()
+  await on.lists('office', 'fourth')
+  await on.row('fourth').getByRole('link', { name: 'Add the first client' }).click()
+  assert.ok(await on.dialog.getByLabel('fourth').isChecked())
 })
 
 onPage('fallbacks need a place to go, and keep their order', addThree, async (on) => {
@@ -305,7 +317,7 @@ onPage('switches and deletions show in a second browser', addThree, async (on) =
   await on.select('main', 'Web')
   await on.press('Disable')
   await on.agree('Disable: main, Web', 'Disable 2 inbounds')
-  await on.told('Disable · Done: 2')
+  await on.told('Disabled: main, Web')
   await other.lists()
   await on.press('Enable')
   await other.lists('main', 'Web')

@@ -48,9 +48,15 @@ test('the pages and the bots have words for each reason for which a client is no
 })
 
 test('callers of the API are told by what the list of clients can be sorted', () => {
-  const [, told] = /"sort"\)\.Means\(\s*"(.*)"\)/.exec(read('src/store/views/client_page_fields.cpp'))
+  const [, told] = /"sort"\)\.Means\(\s*"([^:]*)/.exec(read('src/store/views/client_page_fields.cpp'))
   const known = namesIn(read('src/store/views/client_lists.cpp'), /params\.Sort == "(\w+)"/g)
-  assert.deepEqual(told.split(/, | or /).sort(), known)
+  assert.deepEqual(
+    told
+      .replace(/"\s*"/, '')
+      .split(/, | or /)
+      .sort(),
+    known,
+  )
 })
 
 test('the test of a route asks for all that rules go by and the panel takes', async () => {

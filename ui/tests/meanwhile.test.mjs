@@ -200,10 +200,9 @@ onClients('what was done without an answer and undone since can be done once mor
   await disable()
   await on.told('may have been made')
   await on.choose('anna', 'Enable')
-  await on.told('Enable · Done: 1')
+  await until(isEnabled)
   await disable()
-  await on.told('Disable · Done: 1')
-  assert.equal(await isEnabled(), false)
+  await until(async () => !(await isEnabled()))
 
   await on.panel.post('clients/bulkEnable', { emails: ['anna'] })
   await loseAnswer(on.page, 'clients/bulkDisable')
@@ -213,10 +212,9 @@ onClients('what was done without an answer and undone since can be done once mor
   await on.page.evaluate(() => notices.clear())
   await disable()
   await on.told('at the first try')
-  assert.ok(!(await on.page.evaluate(() => [...notices].some((one) => one.textContent.includes('Done')))))
+  assert.equal(await isEnabled(), true)
   await disable()
-  await on.told('Disable · Done: 1')
-  assert.equal(await isEnabled(), false)
+  await until(async () => !(await isEnabled()))
 })
 
 onClients('a save whose line has died goes over another', addSome, async (on) => {
@@ -250,11 +248,14 @@ onClients('a panel that is too busy to answer is asked the same once more', addS
   on.page.on('request', (one) => one.url().endsWith('bulkDisable') && keys.push(one.headers()['idempotency-key']))
   const busy = { status: 503, json: { success: false, msg: 'busy' } }
   await on.page.route('**/clients/bulkDisable', (route) => route.fulfill(busy), { times: 1 })
-  for (const answer of ['may have been made', 'Disable · Done: 1']) {
+  const disable = async () => {
     await on.choose('anna', 'Disable')
     await on.press('Disable 1 client')
-    await on.told(answer)
   }
+  await disable()
+  await on.told('may have been made')
+  await disable()
+  await on.row('anna').getByText('Disabled').waitFor()
   assert.deepEqual([keys.length, new Set(keys).size], [2, 1])
   on.page.faults.length = 0
 })
@@ -497,24 +498,28 @@ onClients(
 const rename = async (panel, email, to) =>
   panel.post(`clients/update/${email}`, { ...(await clientOf(panel, email)), id: undefined, email: to })
 
-onClients('who edits or deletes a client whom somebody has renamed meanwhile means him, and nobody else', addSome, async (on) => {
-  await on.choose('ben', 'Edit')
-  await on.field('Traffic quota').fill('50')
-  await rename(on.panel, 'ben', 'benjamin')
-  await rename(on.panel, 'anna', 'ben')
-  await on.finish()
-  await on.lists('benjamin', 'ben')
-  const quotas = ['benjamin', 'ben'].map(async (name) => (await clientOf(on.panel, name)).totalGB)
-  assert.deepEqual(await Promise.all(quotas), [50 * GB, quota])
+onClients(
+  'who edits or deletes a client whom somebody has renamed meanwhile means him, and nobody else',
+  addSome,
+  async (on) => {
+    await on.choose('ben', 'Edit')
+    await on.field('Traffic quota').fill('50')
+    await rename(on.panel, 'ben', 'benjamin')
+    await rename(on.panel, 'anna', 'ben')
+    await on.finish()
+    await on.lists('benjamin', 'ben')
+    const quotas = ['benjamin', 'ben'].map(async (name) => (await clientOf(on.panel, name)).totalGB)
+    assert.deepEqual(await Promise.all(quotas), [50 * GB, quota])
 
-  await on.select('ben')
-  await on.press('Delete')
-  await on.dialog.getByText('Delete: ben').first().waitFor()
-  await rename(on.panel, 'ben', 'anna')
-  await rename(on.panel, 'benjamin', 'ben')
-  await on.press('Delete 1 client')
-  await on.lists('ben')
-})
+    await on.select('ben')
+    await on.press('Delete')
+    await on.dialog.getByText('Delete: ben').first().waitFor()
+    await rename(on.panel, 'ben', 'anna')
+    await rename(on.panel, 'benjamin', 'ben')
+    await on.press('Delete 1 client')
+    await on.lists('ben')
+  },
+)
 
 onClients('what is asked about a client is done to him, though another has his name by then', addSome, async (on) => {
   const before = [await clientOf(on.panel, 'anna'), await clientOf(on.panel, 'ben')]

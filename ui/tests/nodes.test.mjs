@@ -60,7 +60,7 @@ test('an operator adds a node in spite of mistakes, and manages it like this ser
   await row('Frankfurt').getByText('Online').waitFor()
   await choose('Frankfurt', 'Panel update')
   await agree('updates itself', 'Update 1 panel')
-  await told(': no updater installed)')
+  await told('Frankfurt: no updater installed')
 
   await page.getByRole('link', { name: 'Inbounds' }).first().click()
   await press('Add inbound')

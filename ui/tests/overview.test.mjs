@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
-import { operate } from './operator.mjs'
 import { startPanel, until } from './panel.mjs'
 import { addClients, addInbound, DAY } from './samples.mjs'
 
@@ -20,23 +19,22 @@ test('a missing core is explained; once there it is restarted from here', async 
   await panel.core.install()
   await button(page, 'Restart').click()
   await button(page.getByRole('dialog'), 'Restart').click()
-  await operate(page).told('Xray has been successfully relaunched.')
-  assert.equal(panel.core.starts().length, 2)
+  await until(() => panel.core.starts().length === 2)
   assert.deepEqual(page.faults, [])
 })
 
-test('"Ending soon" leads to its settings while they are off, and counts once they are set', async () => {
+test('"Ending soon" counts who ends within three days, and leads to its settings while they are off', async () => {
   const panel = await startPanel({ withCore: false })
   await addClients(panel, [await addInbound(panel, 'main')], [{ email: 'anna', expiryTime: Date.now() + DAY }])
-  const page = await visit('panel/clients', { panel })
-  await page.getByRole('link', { name: 'Ending soon Set up' }).waitFor()
-  await page.getByRole('link', { name: 'Overview' }).click()
-  await page.getByRole('link', { name: 'Set up Ending soon' }).click()
-  await page.getByLabel('“Ending soon” before expiry').fill('3')
+  const page = await visit('panel/', { panel })
+  await page.getByRole('link', { name: '1 Ending soon' }).waitFor()
+  await page.goto(`${panel.site}panel/settings`)
+  await page.getByLabel('“Ending soon” before expiry').fill('0')
   await button(page, 'Save').click()
   await button(page, 'Save').waitFor({ state: 'detached' })
   await page.getByRole('link', { name: 'Overview' }).click()
-  await page.getByRole('link', { name: '1 Ending soon' }).waitFor()
+  await page.getByRole('link', { name: 'Set up Ending soon' }).click()
+  await page.getByLabel('“Ending soon” before expiry').waitFor()
 })
 
 test('the charts go on by themselves, and reach back over a week', async () => {

@@ -87,7 +87,6 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
 
   await choose(renamed.email, 'Disable')
   await agree("can't connect", 'Disable 1 client')
-  await told('Disable · Done: 1')
   await row(renamed.email).getByText('Disabled').waitFor()
   await allAgree({ ...renamed, enable: false })
 
@@ -98,7 +97,7 @@ test('from inbounds of every protocol to a client that comes, changes and goes',
   await row(renamed.email).getByRole('cell', { name: 'in 60 days' }).waitFor()
   await allAgree({ ...renewed, enable: false })
   await choose(renamed.email, 'Enable')
-  await told('Enable · Done: 1')
+  await row(renamed.email).getByText('Disabled').waitFor({ state: 'detached' })
   await allAgree(renewed)
 
   await choose(renamed.email, 'Delete')

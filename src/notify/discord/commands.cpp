@@ -176,11 +176,15 @@ class Command {
     return lines.empty() ? text_("enabled") : Join(lines, "\n");
   }
 
+  static Color colorOf(const ClientService& service) {
+    if (!service.IsServed) return Color::Red;
+    return service.Hindrances.empty() ? Color::Green : Color::Orange;
+  }
+
   Embed usageCard(const ClientUsage& usage) const {
     const ClientTraffic& client = usage.Client;
-    Embed card =
-        panel_.Discord.NewEmbed(text_, text_("discord.commands.usageTitle", {{"Email", client.Email}}),
-                                usage.Service.IsServed ? Color::Green : Color::Red);
+    Embed card = panel_.Discord.NewEmbed(
+        text_, text_("discord.commands.usageTitle", {{"Email", client.Email}}), colorOf(usage.Service));
     std::vector<std::string> inbounds;
     for (const store::InboundOverview& inbound : usage.Inbounds)
       inbounds.push_back(text_("discord.commands.usageDescription",

@@ -40,6 +40,7 @@ std::map<std::string, std::string> SettingDefaults(const Environment& environmen
   const AllSetting blank;
   for (const Field& field : AllSetting::Fields()) defaults[field.Json] = GetText(blank, field);
   defaults["webBasePath"] = firstBasePath(environment);
+  defaults["expireDiff"] = "3";
   return defaults;
 }
 

@@ -66,7 +66,7 @@ class ClientQuery {
 
   void Apply(const ClientPageParams& params);
   bool IsFiltered() const { return !where_.Text.empty(); }
-  std::string Order(const ClientPageParams& params) const;
+  Sql Order(const ClientPageParams& params) const;
 
   Sql StateOf() const;
 
@@ -222,12 +222,14 @@ void ClientQuery::whereText(const std::string& wanted, const Columns& words, con
   where(Sql().Add("(").Add(any).Add(")"));
 }
 
-std::string ClientQuery::Order(const ClientPageParams& params) const {
+Sql ClientQuery::Order(const ClientPageParams& params) const {
   constexpr const char* last = "4611686018427387903";  // after every real value
   const std::string direction = params.Order == "descend" ? " DESC" : " ASC";
-  const auto by = [&](const std::string& key) { return " ORDER BY " + key + direction + ", c.id ASC"; };
+  const auto by = [&](const std::string& key) {
+    return Sql().Add(" ORDER BY " + key + direction + ", c.id ASC");
+  };
   const auto byTime = [&](const char* key) {
-    return " ORDER BY " + (key + direction) + ", c.id" + direction;
+    return Sql().Add(" ORDER BY " + (key + direction) + ", c.id" + direction);
   };
   if (params.Sort == "email") return by("LOWER(c.email)");
   if (params.Sort == "enable") return by("c.enable");
@@ -241,7 +243,10 @@ std::string ClientQuery::Order(const ClientPageParams& params) const {
   if (params.Sort == "createdAt") return byTime("c.created_at");
   if (params.Sort == "updatedAt") return byTime("c.updated_at");
   if (params.Sort == "lastOnline") return byTime("COALESCE(ct.last_online, 0)");
-  return " ORDER BY c.id ASC";
+  const std::string text = AsMeant(params.Words.empty() ? params.Search : params.Words);
+  if (params.Sort == "match" && !text.empty())
+    return Sql().Add(" ORDER BY ").Add(BestMatchFirst(handle_, "c.email", text)).Add(", c.id DESC");
+  return Sql().Add(" ORDER BY c.id ASC");
 }
 
 using TrafficsByEmail = std::unordered_map<std::string, ClientTraffic>;

@@ -18,7 +18,8 @@ std::span<const Field> ClientPageParams::Fields() {
       Key<&ClientPageParams::OnlyInbound>("onlyInbound")
           .Means("ids, separated by commas: those who have no server but these"),
       Key<&ClientPageParams::Sort>("sort").Means(
-          "email, enable, traffic, remaining, expiryTime, inboundIds, createdAt, updatedAt or lastOnline"),
+          "email, enable, traffic, remaining, expiryTime, inboundIds, createdAt, updatedAt, lastOnline or "
+          "match: first whoever is called like the search, then whose names begin so"),
       Key<&ClientPageParams::Order>("order").Means("descend, or ascending"),
       Key<&ClientPageParams::ExpiryFrom>("expiryFrom").Means(InUnixMs),
       Key<&ClientPageParams::ExpiryTo>("expiryTo").Means(InUnixMs),

@@ -12,7 +12,8 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
       "SELECT c.email, COALESCE(i.remark, ''), c.total_gb, c.expiry_time FROM clients AS c "
       "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
       "ON i.id = ci.inbound_id WHERE ");
-  if (const std::string text = Trim(search.Text); !text.empty())
+  const std::string text = Trim(search.Text);
+  if (!text.empty())
     sql.Add("(")
         .Add(ContainsText(handle, {"(c.email || ' ' || COALESCE(i.remark, ''))"}, text))
         .Add(") AND ");
@@ -21,7 +22,9 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
     sql.Add(
         "NOT EXISTS (SELECT 1 FROM client_inbounds AS earlier WHERE earlier.client_id = ci.client_id "
         "AND earlier.inbound_id < ci.inbound_id)");
-  sql.Add(" ORDER BY i.id IS NULL, i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
+  sql.Add(" ORDER BY ");
+  if (!text.empty()) sql.Add(BestMatchFirst(handle, "c.email", text)).Add(", ");
+  sql.Add("i.id IS NULL, i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
 
   std::vector<FoundClient> clients;
   std::vector<std::string> emails;

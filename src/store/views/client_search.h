@@ -21,7 +21,8 @@ struct FoundClient {
   UnixMs ExpiryTime = 0;  // 0: never; negative: a duration that starts with the first use
 };
 
-// Returns the clients ordered by their first inbound and then by id. Those who are on none come last.
+// Returns the clients ordered by their first inbound and then by id. Those who are on none come last. What is
+// searched for is found first as a name, then at the beginning of names.
 Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientSearch& search, UnixMs now);
 
 Result<std::int64_t> CountClients(db::Handle& handle);

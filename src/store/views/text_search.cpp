@@ -1,5 +1,7 @@
 #include "store/views/text_search.h"
 
+#include "base/text/unicode.h"
+
 namespace store {
 
 Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& columns, const std::string& text) {
@@ -23,6 +25,14 @@ Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& colu
     any.Add(alike.In(column), alike.Pattern);
   }
   return any;
+}
+
+Sql BestMatchFirst(const db::Handle& handle, const std::string& name, const std::string& text) {
+  const std::int64_t length = CountCharacters(text);
+  return Sql()
+      .Add("CASE WHEN ")
+      .Add(ContainsWords(handle, {fmt::format("SUBSTR({}, 1, {})", name, length)}, text))
+      .Add(fmt::format(" THEN CASE WHEN LENGTH({}) = {} THEN 0 ELSE 1 END ELSE 2 END", name, length));
 }
 
 }  // namespace store

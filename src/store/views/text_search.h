@@ -33,4 +33,7 @@ Sql ContainsText(const db::Handle& handle, const std::vector<std::string>& colum
 Sql ContainsWords(const db::Handle& handle, const std::vector<std::string>& columns,
                   const std::string& words);
 
+// What to sort by so that a name that is the text comes first, then those that begin so. The name is SQL.
+Sql BestMatchFirst(const db::Handle& handle, const std::string& name, const std::string& text);
+
 }  // namespace store

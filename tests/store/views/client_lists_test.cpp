@@ -76,6 +76,20 @@ TEST_P(ClientPageTest, FindsLettersThatPeopleTakeForEachOther) {
   for (const auto& [typed, found] : cases) EXPECT_EQ(emails({.Words = typed}), found) << typed;
 }
 
+TEST_P(ClientPageTest, WhoeverIsCalledLikeWhatIsSearchedForComesFirst) {
+  for (const char* email : {"joanna", "anna_2", "ANNA", "hanna", "ánna-1", "bob"}) add({.Email = email});
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET comment = 'of anna' WHERE email = 'bob'"));
+  const std::pair<store::ClientPageParams, const char*> cases[] = {
+      {{.Words = " anna", .Sort = "match"}, "ANNA ánna-1 anna_2 bob hanna joanna"},
+      {{.Search = "Anna", .Sort = "match"}, "ANNA ánna-1 anna_2 bob hanna joanna"},
+      {{.Words = "anna_", .Sort = "match"}, "anna_2"},
+      {{.Words = "anna", .Sort = "createdAt", .Order = "descend"}, "bob ánna-1 hanna ANNA anna_2 joanna"},
+  };
+  for (const auto& [params, expected] : cases) EXPECT_EQ(emails(params), expected) << ToJson(params).Text;
+  const auto second = page({.Page = 2, .PageSize = 2, .Words = "anna", .Sort = "match"});
+  EXPECT_EQ(second.Items.at(0).Email, "anna_2");
+}
+
 TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
   add({.Email = "ann", .UUID = "ABC-1", .TgID = 4711, .Group = "Друзья"});
   add({.Email = "bob",

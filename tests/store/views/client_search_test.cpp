@@ -43,7 +43,9 @@ TEST_P(ClientSearchTest, ListsEachClientOnceUnderItsFirstInbound) {
   EXPECT_THAT(find({.Text = "ümit"}), ElementsAre("Ümit on Büro, 0"));
   EXPECT_THAT(find({.Text = "b_1"}), ElementsAre("bob_1 on Home, 11"));
   EXPECT_THAT(find({.Text = "n_"}), ElementsAre());
-  EXPECT_EQ(store::CountClients(Database()).value(), 4);
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "b"}));
+  EXPECT_THAT(find({.Text = "b"}), ElementsAre("b on , 0", "bob_1 on Home, 11", "Ümit on Büro, 0"));
+  EXPECT_EQ(store::CountClients(Database()).value(), 5);
 }
 
 TEST_P(ClientSearchTest, TelegramUsersAreListedOnce) {

@@ -49,19 +49,39 @@ export function reasonsOf(skipped: Skipped[]) {
   return firstOf(reasons, between(';'))
 }
 
-function countsOf(done: number, skipped: Skipped[]) {
-  if (!skipped.length) return t('bulk.done', { count: count(done) })
-  return t('bulk.skipped', { count: count(done), skipped: count(skipped.length), reasons: reasonsOf(skipped) })
+/** What holds once an action is done. Of all others the notice says that something has changed. */
+const results: Partial<Record<TextKey, TextKey>> = {
+  'bulk.several': 'done.added',
+  'client.deleteDepleted': 'done.deleted',
+  'client.deleteOrphans': 'done.deleted',
+  delete: 'done.deleted',
+  disable: 'state.deactive',
+  enable: 'client.enabled',
+  import: 'done.added',
+  'inbound.empty': 'done.deleted',
+  'inbound.resetTraffic': 'done.reset',
+  panelUpdate: 'panelUpdate.running',
 }
+/** A single row shows by itself that it is switched or gone. Of several, some may stand on other pages. */
+const showsItself = (action: TextKey, done: Done) =>
+  ['enable', 'disable', 'delete'].includes(action) && done.length === 1
+
+/** Who it was done to, or only how many where nobody knows their names. */
+export type Done = string[] | { length: number }
+
+/** "Disabled: anna, ben, carla … +22" */
+export const resultOf = (action: TextKey, done: Done) =>
+  `${t(results[action] ?? 'done.changed')}: ${Array.isArray(done) ? listOf(done) : count(done.length)}`
 
 /**
- * Tells what became of an action on many: how many were done, which were not and why, and any `warning`. What was done
- * at an earlier try may have been undone since, and is no news.
+ * Tells what became of an action: what holds now and for whom, who was left out and why, and any `warning`. What was
+ * done at an earlier try may have been undone since, and is no news.
  */
-export function tell(action: TextKey, done: number, skipped: Skipped[] = [], warning = '') {
-  if (wasMadeBefore() && !skipped.length && !warning) return
-  const text = [t(action), countsOf(done, skipped), warning].filter(Boolean).join(' · ')
-  toast(text, skipped.length || warning ? 'error' : undefined)
+export function tell(action: TextKey, done: Done, skipped: Skipped[] = [], warning = '', result = '') {
+  const isFault = Boolean(skipped.length || warning)
+  if (!isFault && (wasMadeBefore() || (!result && showsItself(action, done)))) return
+  const held = result || (done.length || !isFault ? resultOf(action, done) : '')
+  toast([held, reasonsOf(skipped), warning].filter(Boolean).join(' · '), isFault ? 'error' : undefined)
 }
 
 /**
@@ -85,5 +105,10 @@ export async function eachOf<Item>(
     }
   }
   await change(actOnAll())
-  tell(action, items.length - skipped.length, skipped)
+  const left = new Set(skipped.map(({ name }) => name))
+  tell(
+    action,
+    items.map(nameOf).filter((name) => !left.has(name)),
+    skipped,
+  )
 }

@@ -9,11 +9,12 @@ import type { ClientRow } from '../../lib/types'
 import { confirmed } from '../../parts/confirm.svelte'
 import { optionsOf, type Field, type Section } from '../../parts/form'
 import { intoGroup, newClient, type ClientValues, type Subscriber } from './client'
-import { daysField, noExtension, stillUsedUp, trafficField } from './extension'
+import { daysField, noExtension, stillUsedUp, trafficField, type Extension } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, wordsFor, type Known } from './form'
 import { hostRules } from './hosts'
 import { limitsAndRenewal } from './renewal'
 import { isSwitchedOff, stateOf } from './state'
+import { termsAfter } from './terms'
 
 type Skipped = Refusal & { email: string }
 
@@ -35,22 +36,40 @@ function leftOut({ email, ...refusal }: Skipped) {
   return { name: email, reason: isThere ? t('bulk.exists') : wordsFor({ ...newClient(), email }, refusal) }
 }
 
-/** Tells what became of many clients, and returns those who were left out. `warning` is asked after the change. */
-async function report(action: TextKey, request: Promise<Outcome>, warning?: () => Promise<string>) {
+/** Whom a request is about, and by how much it extends them, if it does. */
+interface Wish extends Partial<Extension> {
+  emails?: string[]
+  ids?: number[]
+}
+
+/**
+ * Tells what became of many clients, and returns those who were left out. `warning` is asked after the change; if that
+ * fails, the change is made all the same, and nothing must invite a second one.
+ */
+async function report(action: TextKey, request: Promise<Outcome>, wish: Wish = {}, warning?: () => Promise<string>) {
   const outcome = await change(request)
   const { created, changed, deleted, affected, adjusted, attached, detached, skipped, errors } = outcome
   const done = created ?? changed ?? deleted ?? affected ?? adjusted ?? new Set(attached ?? detached).size
   const left = [...new Set(skipped)].map((one) =>
     typeof one === 'string' ? { name: one, reason: t('bulk.unchanged') } : leftOut(one),
   )
-  const warned = await warning?.().catch(() => '') // the change is made: a failure here must not invite a second one
-  tell(action, done, [...left, ...(errors ?? []).map((reason) => ({ name: '', reason }))], warned)
-  return left.map(({ name }) => name)
+  const leftNames = left.map(({ name }) => name)
+  const { emails = [], ids, addDays = 0, addBytes = 0 } = wish
+  const others = emails.map((email, at) => ({ email, id: ids?.[at] })).filter(({ email }) => !leftNames.includes(email))
+  const isExtension = others.length > 0 && (addDays !== 0 || addBytes !== 0)
+  const [warned, result] = await Promise.all([
+    warning?.().catch(() => ''),
+    isExtension ? termsAfter(others, { addDays, addBytes }).catch(() => '') : '',
+  ])
+  const faults = (errors ?? []).map((reason) => ({ name: '', reason }))
+  const named = others.map(({ email }) => email)
+  tell(action, named.length === done ? named : { length: done }, [...left, ...faults], warned, result)
+  return leftNames
 }
 
 /** Posts to a route that changes many clients. Tells and returns what `report` does. */
-export const run = (action: TextKey, path: string, body: object = {}, warning?: () => Promise<string>) =>
-  report(action, api.post<Outcome>(path, body), warning)
+export const run = (action: TextKey, path: string, body: Wish | object[] = {}, warning?: () => Promise<string>) =>
+  report(action, api.post<Outcome>(path, body), Array.isArray(body) ? {} : body, warning)
 
 /** In characters. The panel takes 10 MiB at once, in which each may need three bytes. */
 const longestPart = 2_000_000
@@ -110,7 +129,7 @@ const looseOf = ({ withoutInbound: names }: Imported) =>
 /** What was done before a failure is told, too. */
 export async function importClients(list: string, choices: Choices) {
   const all = nobody()
-  const tellAll = () => report('import', Promise.resolve(all), async () => looseOf(all))
+  const tellAll = () => report('import', Promise.resolve(all), {}, async () => looseOf(all))
   try {
     await change(sendParts(list, choices, all, false))
   } catch (error) {
@@ -157,15 +176,16 @@ export const emailsOf = (clients: Chosen[]) => clients.map(({ email }) => email)
 export const whom = (clients: Chosen[]) => ({ emails: emailsOf(clients), ids: clients.map(({ id }) => id) })
 
 /** Answers whether it was done. */
-async function ask(deed: Deed, path: string, clients: Chosen[]) {
+async function ask(deed: Deed, path: string, clients: Chosen[], warning?: () => Promise<string>) {
   const agreed = await confirmedFor(deed, emailsOf(clients))
-  if (agreed) await run(deed.title, path, whom(clients))
+  if (agreed) await run(deed.title, path, whom(clients), warning)
   return agreed
 }
 export const remove = (clients: Chosen[]) => ask(deletion, 'clients/bulkDel', clients)
 export const resetTraffic = (clients: Chosen[]) => ask(reset, 'clients/bulkResetTraffic', clients)
 export const disable = (clients: Chosen[]) => ask(disabling, 'clients/bulkDisable', clients)
-export const enable = (clients: Chosen[]) => ask(enabling, 'clients/bulkEnable', clients)
+export const enable = (clients: Chosen[]) =>
+  ask(enabling, 'clients/bulkEnable', clients, () => stillUsedUp(emailsOf(clients)))
 
 /** Disables or enables one client; only the first needs a question. */
 export async function flip(client: ClientRow) {

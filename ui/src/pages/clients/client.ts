@@ -150,15 +150,15 @@ export async function updateClient(
   renamed(values.email)
   const whom = { email: values.email, id }
   if (added.length) {
-    await api.postQuietly(aboutClient('clients/:email/attach', whom), { inboundIds: added })
+    await api.post(aboutClient('clients/:email/attach', whom), { inboundIds: added })
     // Joining doesn't bring a flow or tunnel addresses that only these inbounds take.
     await untilKept(async () => {
       const { record, state } = await storedClient(whom)
       const { inboundIds, ...now } = record
       const own = Object.fromEntries(ownKeys.map((key) => [key, values[key]]))
       const query = { inboundIds: String(added), state }
-      await api.postQuietly(aboutClient('clients/update/:email', whom), { ...now, ...own }, query)
+      await api.post(aboutClient('clients/update/:email', whom), { ...now, ...own }, query)
     })
   }
-  if (gone.length) await api.postQuietly(aboutClient('clients/:email/detach', whom), { inboundIds: gone })
+  if (gone.length) await api.post(aboutClient('clients/:email/detach', whom), { inboundIds: gone })
 }

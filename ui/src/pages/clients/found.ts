@@ -28,7 +28,7 @@ export async function resetFound({ query, narrowed, found }: TableView) {
   }
   if (!(await confirmed(question))) return
   await change(api.post('clients/resetAllTraffics'))
-  tell('inbound.resetTraffic', found)
+  tell('inbound.resetTraffic', { length: found })
 }
 
 /** Looks again after the question: who was extended or given an inbound meanwhile stays. */

@@ -45,11 +45,16 @@ export function hindrancesOf(client: ClientRow, inbounds: InboundOption[]) {
   })
 }
 
-/** The filter "depleted" also finds those whose time is over. */
+/**
+ * The state in words. The filter "depleted" also finds those whose time is over, and those who stay off once they are
+ * extended.
+ */
 export function stateName(client: ClientRow) {
   const state = stateOf(client)
-  if (state === 'noServer') return 'hindrance.noServer'
-  return state === 'depleted' && isExpired(client.expiryTime) ? 'sub.expired' : (`state.${state}` as const)
+  if (state === 'noServer') return t('hindrance.noServer')
+  if (state !== 'depleted') return t(`state.${state}`)
+  const ended = t(isExpired(client.expiryTime) ? 'sub.expired' : 'state.depleted')
+  return isSwitchedOff(client) ? `${ended} · ${t('state.deactive')}` : ended
 }
 
 /** The panel counts somebody who was cut off among those who are online for some seconds more. */

@@ -45,9 +45,9 @@ export async function storedGroup(groupId: string): Promise<Stored<HostGroup>> {
   return { record: { ...group, hosts: hosts.some(Boolean) ? hosts : [] }, state }
 }
 
-/** Without an id the group is new. */
+/** Without an id the group is new. Answers with its hosts. */
 export const saveGroup = (groupId: string, group: HostGroup, state?: string) =>
-  change(groupId ? api.post(`hosts/update/${pathOf(groupId)}`, group, { state }) : api.post('hosts/add', group))
+  change(api.post<{ groupId: string }[]>(groupId ? `hosts/update/${pathOf(groupId)}` : 'hosts/add', group, { state }))
 
 /** Puts a group before or behind another, in the order that others have given them by now. */
 export const move = ({ groupId }: HostGroup, side: 'before' | 'behind', other: HostGroup) =>
@@ -57,7 +57,7 @@ export const move = ({ groupId }: HostGroup, side: 'before' | 'behind', other: H
       const ids = record.map(({ groupId }) => groupId).filter((id) => id !== groupId)
       const place = ids.indexOf(other.groupId)
       if (ids.length === record.length || place < 0) return // deleted, as the list shows now
-      await api.postQuietly(
+      await api.post(
         'hosts/reorder',
         { ids: ids.toSpliced(side === 'before' ? place : place + 1, 0, groupId) },
         { state },
@@ -70,8 +70,8 @@ const deletion: Deed = { title: 'delete', question: 'hosts.loseAsk', button: 'ho
 const namesOf = (groups: HostGroup[]) => groups.map(({ remark }) => remark)
 
 async function run(title: Deed['title'], path: string, groups: HostGroup[], more = {}) {
-  await change(api.postQuietly(`hosts/bulk/${path}`, { ids: groups.map(({ groupId }) => groupId), ...more }))
-  tell(title, groups.length)
+  await change(api.post(`hosts/bulk/${path}`, { ids: groups.map(({ groupId }) => groupId), ...more }))
+  tell(title, namesOf(groups))
 }
 export const enable = (groups: HostGroup[]) => run('enable', 'setEnable', groups, { enable: true })
 export async function disable(groups: HostGroup[]) {

@@ -42,7 +42,7 @@ const setEnable = (action: 'enable' | 'disable', inbounds: InboundRow[]) =>
     action,
     inbounds,
     nameOf,
-    ({ id }) => api.postQuietly(`inbounds/setEnable/${id}`, { enable: action === 'enable' }),
+    ({ id }) => api.post(`inbounds/setEnable/${id}`, { enable: action === 'enable' }),
     wordsFor,
   )
 
@@ -61,13 +61,12 @@ export async function disable(inbounds: InboundRow[]) {
 export async function remove(inbounds: InboundRow[]) {
   if (!(await confirmedToCut(deletion, inbounds))) return false
   const names = new Map(inbounds.map((inbound) => [inbound.id, nameOf(inbound)]))
-  const { deleted, skipped = [] } = await change(
-    api.post<{ deleted: number; skipped?: { id: number; reason: string }[] }>('inbounds/bulkDel', {
-      ids: [...names.keys()],
-    }),
+  const { skipped = [] } = await change(
+    api.post<{ skipped?: { id: number; reason: string }[] }>('inbounds/bulkDel', { ids: [...names.keys()] }),
   )
   const left = skipped.map(({ id, reason }) => ({ name: names.get(id)!, reason }))
-  tell('delete', deleted, left)
+  for (const { id } of skipped) names.delete(id)
+  tell('delete', [...names.values()], left)
   return true
 }
 
@@ -83,5 +82,5 @@ export async function removeClients(inbound: InboundRow) {
 
 export async function resetTraffic(inbounds: InboundRow[]) {
   if (!(await confirmedFor(reset, inbounds.map(nameOf)))) return
-  await eachOf(reset.title, inbounds, nameOf, ({ id }) => api.postQuietly(`inbounds/${id}/resetTraffic`, {}))
+  await eachOf(reset.title, inbounds, nameOf, ({ id }) => api.post(`inbounds/${id}/resetTraffic`, {}))
 }

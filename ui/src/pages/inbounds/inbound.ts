@@ -80,8 +80,8 @@ export async function copyOfInbound(id: number, ports: number[]): Promise<Inboun
 
 const text = (value: object | null) => (value ? JSON.stringify(value, null, 2) : '')
 
-/** `stored` is what it replaces; without an id the inbound is new. */
-export function saveInbound(inbound: Inbound, stored: Inbound, state?: string) {
+/** `stored` is what it replaces; without an id the inbound is new. Answers with its id. */
+export async function saveInbound(inbound: Inbound, stored: Inbound, state?: string): Promise<number> {
   const { settings, streamSettings, sniffing } = inbound
   const clients = hasClients(inbound.protocol) ? { clients: [] } : {}
   const record = {
@@ -91,7 +91,7 @@ export function saveInbound(inbound: Inbound, stored: Inbound, state?: string) {
     streamSettings: text(streamSettings && settled(streamSettings, stored.id && stored.streamSettings)),
     sniffing: text(sniffing),
   }
+  if (!stored.id) return (await api.post<{ id: number }>('inbounds/add', record)).id
+  await api.post(`inbounds/update/${stored.id}`, record, { bare: 1, state })
   return stored.id
-    ? api.post(`inbounds/update/${stored.id}`, record, { bare: 1, state })
-    : api.post('inbounds/add', record)
 }

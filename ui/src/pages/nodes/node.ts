@@ -193,6 +193,7 @@ async function tried(request: Request, { agreed }: Pick<Progress, 'agreed'>): Pr
   throw new ApiError(`(${error})`, undefined, fault)
 }
 
+/** Answers with the id of a new node. */
 export async function saveNode(values: NodeValues, progress: Progress, state?: string) {
   const { id } = progress
   const isRetired = values.apiToken === null && !values.enable
@@ -200,10 +201,10 @@ export async function saveNode(values: NodeValues, progress: Progress, state?: s
     ? { ...requestOf(values), id }
     : await askNode(values, (request) => tried({ ...request, id }, progress))
   if (request.apiToken) await readInbounds(request) // a token that may only watch passes the test
-  if (progress.id) return api.postQuietly(`nodes/update/${progress.id}`, request, { state })
+  if (progress.id) return void (await api.post(`nodes/update/${progress.id}`, request, { state }))
   const known = ownNodes().map(({ id }) => id)
   try {
-    await api.postQuietly('nodes/add', request)
+    return (await api.post<{ id: number }>('nodes/add', request)).id
   } catch (error) {
     const nodes = await loadNodes().catch(ownNodes) // the refusal is told, whatever becomes of this look
     const added = nodes.find(({ id, name }) => name === request.name && id && !known.includes(id))
@@ -220,7 +221,7 @@ const updating: Deed = { title: 'panelUpdate', question: 'node.updateAsk', butto
 const nameOf = ({ name }: Node) => name
 
 const setEnable = (title: TextKey, nodes: Node[], enable: boolean) =>
-  eachOf(title, nodes, nameOf, ({ id }) => api.postQuietly(`nodes/setEnable/${id}`, { enable }))
+  eachOf(title, nodes, nameOf, ({ id }) => api.post(`nodes/setEnable/${id}`, { enable }))
 export const enable = (nodes: Node[]) => setEnable('enable', nodes, true)
 export async function disable(nodes: Node[]) {
   if (await confirmedFor(disabling, nodes.map(nameOf))) await setEnable('disable', nodes, false)
@@ -228,7 +229,7 @@ export async function disable(nodes: Node[]) {
 /** Answers whether it was done. */
 export async function remove(nodes: Node[]) {
   const agreed = await confirmedFor(deletion, nodes.map(nameOf))
-  if (agreed) await eachOf('delete', nodes, nameOf, ({ id }) => api.postQuietly(`nodes/del/${id}`, {}))
+  if (agreed) await eachOf('delete', nodes, nameOf, ({ id }) => api.post(`nodes/del/${id}`, {}))
   return agreed
 }
 
@@ -236,9 +237,10 @@ export async function updatePanels(nodes: Node[]) {
   if (!(await confirmedFor(updating, nodes.map(nameOf)))) return
   const ids = nodes.map(({ id }) => id)
   const results = await change(
-    api.postQuietly<{ name: string; ok: boolean; error?: string }[]>('nodes/updatePanel', { ids, dev: false }),
+    api.post<{ name: string; ok: boolean; error?: string }[]>('nodes/updatePanel', { ids, dev: false }),
   )
   const refused = results.filter(({ ok }) => !ok)
   const skipped = refused.map(({ name, error = '' }) => ({ name, reason: new ApiError(error).reason }))
-  tell('panelUpdate', results.length - skipped.length, skipped)
+  const updated = results.filter(({ ok }) => ok).map(({ name }) => name)
+  tell('panelUpdate', updated, skipped)
 }
