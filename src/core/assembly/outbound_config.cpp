@@ -34,6 +34,13 @@ void nestUnencrypted(json::object& outbound) {
   *settings = {{"vnext", json::array({std::move(server)})}};
 }
 
+// The core knows two protocols by a second name, which nothing else in the panel does.
+void nameProtocol(json::object& outbound) {
+  const std::string_view protocol = FindText(outbound, "protocol");
+  if (EqualIgnoringCase(protocol, "direct")) outbound["protocol"] = "freedom";
+  else if (EqualIgnoringCase(protocol, "block")) outbound["protocol"] = "blackhole";
+}
+
 void mendTunnel(json::object& settings) {
   // As root, the core would make a network device of its own and switch off the machine's reverse path
   // filter for good, even when it only tests a configuration.
@@ -98,6 +105,7 @@ json::object OutboundForCore(json::object outbound) {
       SetIfGiven(*upgrade, "path", WithoutEarlyData(FindText(*upgrade, "path")));
     mendMasks(*stream);
   }
+  nameProtocol(outbound);
   nestUnencrypted(outbound);
   if (EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
     mendTunnel(EnsureObject(outbound, "settings"));

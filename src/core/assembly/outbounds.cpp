@@ -36,13 +36,6 @@ json::object blocking(const std::string& ports) {
   };
 }
 
-// Whether one of the rules decides about everything that no other takes.
-bool decideAll(const json::array& rules) {
-  return std::ranges::any_of(rules, [](const json::value& rule) {
-    return !FindMember(rule, "ip") && !FindMember(rule, "port") && !FindMember(rule, "network");
-  });
-}
-
 }  // namespace
 
 void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds) {
@@ -131,7 +124,9 @@ void HideCorePorts(Draft& draft) {
     json::object& settings = EnsureObject(outbound.get_object(), "settings");
     json::value& rules = settings["finalRules"];
     if (!rules.is_array()) rules = json::array();
-    if (!decideAll(rules.get_array())) rules.get_array().push_back(blocking(ports));
+    json::array& list = rules.get_array();
+    const auto namesPorts = [](const json::value& rule) { return FindMember(rule, "port") != nullptr; };
+    list.insert(std::ranges::find_if_not(list, namesPorts), blocking(ports));
   }
 }
 

@@ -40,8 +40,8 @@ int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own
 void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
 // Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
-// outbound, unless its "finalRules" decide about everything. A routing rule on addresses doesn't match a name
-// that leads to them, and the core blocks private addresses by itself only for some protocols.
+// outbound, ahead of the first of its "finalRules" that names no port. So only an operator who names these
+// ports opens them. A routing rule on addresses doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
 // Returns the ports of the core's API and metrics.

@@ -18,6 +18,10 @@ TEST(OutboundConfigTest, TheCoreGetsAFormThatItTakes) {
       {R"({"protocol": "wireguard", "settings": {"domainStrategy": "ForceIPv6"}})",
        R"({"protocol": "wireguard", "settings": {"noKernelTun": true, "domainStrategy": "ForceIPv6"}})"},
 
+      // What looks for an outbound's protocol knows one name.
+      {R"({"protocol": "Direct"})", R"({"protocol": "freedom"})"},
+      {R"({"protocol": "block"})", R"({"protocol": "blackhole"})"},
+
       // Port hopping has one form, and no hop comes before 5 s.
       {R"({"streamSettings": {"finalmask": {"quicParams": {"udpHop": {"ports": "1-2", "interval": "5-10"}}}}})",
        R"({"streamSettings": {"finalmask": {"quicParams": {"udpHop": {"ports": "1-2", "interval": "5-10"}}}}})"},

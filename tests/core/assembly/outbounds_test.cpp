@@ -48,26 +48,34 @@ TEST(OutboundsTest, EachHasATagForTheAccessLog) {
                                             {"tag": "own"}, {"tag": "direct"}, 5])"));
 }
 
-TEST(OutboundsTest, NoClientReachesTheApiThroughAnOutboundWithoutRules) {
+TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
   core::Draft draft;
   draft.Inbounds = {{.Port = 443, .Tag = "in-443"}, {.Port = 62789, .Tag = "api"}};
   draft.Rest.Metrics = {R"({"listen": "127.0.0.1:11111"})"};
-  const auto harden = [&](const char* outbounds) {
-    draft.Outbounds = Json(outbounds);
-    HideCorePorts(draft);
-    return Written(draft.Outbounds);
+  // The rules of an outbound, with "core" for the one that the panel adds.
+  const std::pair<const char*, const char*> cases[] = {
+      {"[]", R"(["core"])"},
+      {R"([{"action": "allow"}])", R"(["core", {"action": "allow"}])"},
+      {R"([{"action": "allow", "ip": ["127.0.0.1"]}])",
+       R"(["core", {"action": "allow", "ip": ["127.0.0.1"]}])"},
+      {R"([{"action": "allow", "port": "11111"}, {"action": "block"}])",
+       R"([{"action": "allow", "port": "11111"}, "core", {"action": "block"}])"},
   };
-  EXPECT_EQ(harden(R"([{"protocol": "Freedom"}, {"protocol": "vless"}, 5])"),
-            Written(R"([{"protocol": "Freedom", "settings": {"finalRules": [{"action": "block",
-                "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"], "port": "11111,62789"}]}},
-                {"protocol": "vless"}, 5])"));
-  EXPECT_EQ(
-      harden(R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "block", "port": "22"}]}}])"),
-      Written(R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "block", "port": "22"},
-                {"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"], "port": "11111,62789"}]}}])"));
-  constexpr const char* own =
-      R"([{"protocol": "freedom", "settings": {"finalRules": [{"action": "allow"}]}}])";
-  EXPECT_EQ(harden(own), Written(own));
+  const json::value block = Json(R"({"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"],
+                                     "port": "11111,62789"})");
+  for (const auto& [own, expected] : cases) {
+    const json::object freedom{{"protocol", "Freedom"}, {"settings", {{"finalRules", Json(own)}}}};
+    draft.Outbounds = json::array{freedom, json::object{{"protocol", "vless"}}, 5};
+    HideCorePorts(draft);
+    json::value rules = Json(expected);
+    std::ranges::replace(rules.as_array(), json::value("core"), block);
+    EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")), Written(rules)) << own;
+    EXPECT_EQ(Written(draft.Outbounds.at(1)), Written(R"({"protocol": "vless"})"));
+  }
+
+  draft.Outbounds = Json(R"([{"protocol": "freedom"}])");
+  HideCorePorts(draft);
+  EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")), Written(json::array{block}));
 }
 
 }  // namespace
