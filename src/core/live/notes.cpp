@@ -73,7 +73,9 @@ struct RunningUsers {
 bool applyNote(RunningUsers& users, const std::string& email, const LiveNote& note, const UserList& wanted) {
   const json::value* listed = wanted.Find(Trim(email));
   if (isGone(note.Is)) return listed || note.IsConfirmed;
-  if (note.Is != Presence::Added) return false;
+  // A failed call may have let in somebody who is gone again.
+  const bool mayHaveToGo = note.Is == Presence::Unknown && !listed;
+  if (note.Is != Presence::Added && !mayHaveToGo) return false;
   if (!listed || wanted.AccountOf(*listed) != note.Account) {
     users.Others.push_back(json::object{{"email", email}});  // differs from every real account
     return true;

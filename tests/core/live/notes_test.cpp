@@ -96,6 +96,8 @@ TEST_F(LiveNotesTest, AFailedCallTakesARestartUnlessThePlanSettlesIt) {
   const auto needsRestart = [&](const core::Config& next) {
     return notes.Read().NeedsRestart(PlanFor(next), next);
   };
+  notes.Note({"in-1", "eve"}, {.Is = Presence::Unknown});
+  EXPECT_FALSE(needsRestart(recorded)) << "she came and went while the core started, and is removed again";
   notes.Note({"in-1", "ann"}, {.Is = Presence::Unknown});
   EXPECT_TRUE(needsRestart(recorded)) << "she may be there or not";
   EXPECT_FALSE(needsRestart(With({First({"bob"})}))) << "she is removed, whatever has become of her";
