@@ -3,6 +3,7 @@
 #include "api/frame/answer.h"
 #include "api/frame/callers.h"
 #include "api/frame/client_ids.h"
+#include "api/frame/ignored.h"
 #include "api/frame/repeats.h"
 #include "api/frame/route.h"
 #include "api/frame/state.h"
@@ -42,7 +43,8 @@ Result<void> checkPlace(const Services& panel, const Route& route, web::Request&
       store::GetLead(panel.Storage.Database) != store::Lead::Replaced ||
       TRY(SenderOf(panel, request)) == changes::Sender::Master)
     return {};
-  return Fail("another server has taken the place of this panel, and must be called instead");
+  return FailAt({"address", "replaced"},
+                "another server has taken the place of this panel, and must be called instead");
 }
 
 // PostgreSQL reads a name only up to a NUL, so it would find a client that the inbounds' entries don't have.
@@ -58,6 +60,14 @@ std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answe
   return route.IsSecret ? Repeats::Briefly : Repeats::Long;
 }
 
+// What a newer master sends for newer nodes is nothing that anybody could mend.
+std::vector<std::string> ignoredMembers(const Services& panel, const Route& route, web::Request& request) {
+  std::vector<std::string> members = IgnoredMembers(route, request);
+  if (members.empty() || SenderOf(panel, request).value_or(changes::Sender::Panel) == changes::Sender::Panel)
+    return members;
+  return {};
+}
+
 web::Response run(const Services& panel, const Route& route, web::Request& request) {
   const UnixMs begun = panel.Now();
   const auto found = FollowClient(panel, request);
@@ -70,9 +80,11 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&
                          store::WaitsForNode(panel.Storage.Database, begun, panel.Runtime.Router.Away());
   const bool showsState = answer.Value && !answer.Whole && route.Shows;
+  const auto ignored = answer.Whole ? std::vector<std::string>() : ignoredMembers(panel, route, request);
   web::Response response = ToResponse(panel, route, request, std::move(answer));
   if (showsState) SayState(response, *state);
   if (isPending) SayNodePending(response);
+  if (!ignored.empty()) SayIgnored(response, ignored);
   response.KeptFor = keptFor;
   return response;
 }

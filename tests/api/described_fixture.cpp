@@ -2,6 +2,7 @@
 
 #include "api/frame/route.h"
 #include "api/routes/tables.h"
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 
 namespace test {
@@ -86,6 +87,13 @@ class Reader {
   }
 };
 
+std::vector<std::string> undescribedRule(const json::object& refusal) {
+  const std::string rule(FindText(At(refusal, "fault"), "rule"));
+  const json::value& fault = description().at("components").at("schemas").at("Fault");
+  if (rule.empty() || FindText(fault, "description").contains("\n- " + rule + ": ")) return {};
+  return {"the rule " + rule};
+}
+
 }  // namespace
 
 std::vector<std::string> Undescribed(std::string_view method, std::string_view target,
@@ -93,7 +101,8 @@ std::vector<std::string> Undescribed(std::string_view method, std::string_view t
   const json::object* operation = findOperation(method, target.substr(0, target.find('?')));
   const auto answer = ParseJsonObject(body);
   const json::value* success = answer ? answer->if_contains("success") : nullptr;
-  if (!operation || !success || *success != true) return {};
+  if (!operation || !success) return {};
+  if (*success != true) return undescribedRule(*answer);
   const json::value& content = operation->at("responses").at("200").at("content").at("application/json");
   Reader reader;
   reader.Read(content.at("schema").as_object(), *answer, "");

@@ -39,7 +39,7 @@ TEST_P(RefusalsApiTest, EachNamesTheValueThatIsToBlame) {
           Post(std::string(FindText(form, "path")), with(form.at("values").as_object(), row.at(0)));
       EXPECT_EQ(answer["success"], false) << name << row;
       EXPECT_EQ(FindText(answer["fault"], "field"), row.at(1).as_string()) << name << row << answer;
-      EXPECT_EQ(FindText(answer["fault"], "rule"), row.size() > 2 ? row.at(2).as_string() : "")
+      EXPECT_EQ(FindText(answer["fault"], "rule"), row.size() > 2 ? row.at(2).as_string() : "invalid")
           << name << row << answer;
     }
 }

@@ -59,6 +59,18 @@ test('callers of the API are told by what the list of clients can be sorted', ()
   )
 })
 
+test('callers of the API are told of each rule that a refusal names', () => {
+  const [, list] = /faultRules\[\] = {\n([^]*?)\n};/.exec(read('src/api/frame/openapi.cpp'))
+  const told = namesIn(list, /^ {4}{"(\w+)"/gm)
+  const files = readdirSync(new URL('../../src', import.meta.url), { recursive: true })
+  const sources = files.filter((path) => path.endsWith('.cpp')).map((path) => read(`src/${path}`))
+  const named = namesIn(sources.join('\n'), /(?:FailAt|Blame|Fault)\(?{(?:"\w+"|[\w:.]+(?:\([^()]*\))?), "(\w+)"/g)
+  assert.deepEqual(
+    named.filter((rule) => !told.includes(rule)),
+    [],
+  )
+})
+
 test('the test of a route asks for all that rules go by and the panel takes', async () => {
   const [form] = /struct RouteTestForm [^]*?\n};/.exec(read('src/api/routes/core_settings.cpp'))
   const asked = namesIn(read('ui/src/pages/core/routing/RouteTest.svelte'), / key: '(\w+)'/g)

@@ -36,7 +36,9 @@ Result<Form> allFieldsOf(web::Request& request) {
   return form;
 }
 
-tl::unexpected<Error> invalid(const Error& error) { return FailAs(InvalidBody, "{}", error.Text); }
+tl::unexpected<Error> invalid(const Error& error) {
+  return FailAt({"body", error.Is(web::TooLong) ? "max" : "format"}, Error{error.Text, {&InvalidBody}});
+}
 
 tl::unexpected<Error> unreadable(web::Request& request, const Error& error) {
   if (error.Fault) request.Issues = {Issue{*error.Fault, error.Text}};
@@ -93,7 +95,9 @@ Result<std::int64_t> PathId(const web::Request& request, std::string_view name) 
   const auto found = request.Parameters.find(name);
   const std::string_view text = found == request.Parameters.end() ? std::string_view() : found->second;
   const auto id = ParseInteger(text);
-  if (!id) return FailAs(BadPathId, "invalid number \"{}\"", text);
+  if (!id)
+    return FailAt({std::string(name), "format"},
+                  Error{fmt::format("invalid number \"{}\"", text), {&BadPathId}});
   return *id;
 }
 

@@ -9,6 +9,42 @@
 namespace api {
 namespace {
 
+// All that a Fault may tell as its rule.
+constexpr std::pair<std::string_view, std::string_view> faultRules[] = {
+    {"required", "it is missing or empty"},
+    {"type", "it has another type in JSON, such as a text in place of a number"},
+    {"format", "it isn't written as it must be"},
+    {"unit", "it is in seconds in place of milliseconds"},
+    {"min", "it is too small or too early; param tells the least"},
+    {"max", "it is too large, too late or too long; param tells the most"},
+    {"range", "it is beyond what is possible"},
+    {"oneof", "it is none of the choices"},
+    {"size", "it is a key of another length than the bytes that param tells"},
+    {"taken", "something else has it already; param may tell what"},
+    {"unknown", "what it names isn't there"},
+    {"changed", "somebody has changed that meanwhile: read it again"},
+    {"replaced", "another server has taken the place of this panel: call that one"},
+    {"unlimited", "the client has no such limit that could be moved"},
+    {"exceeded", "nothing would be left of the client's limit"},
+    {"unsupported", "the client's inbounds don't know it"},
+    {"refused", "an inbound doesn't take the client; param tells which"},
+    {"busy", "another program uses the port"},
+    {"foreign", "the address isn't one of this server"},
+    {"private", "the address is a private one, to which the panel sends nothing"},
+    {"own", "the address is that of this panel itself"},
+    {"plain", "the server speaks HTTP without TLS"},
+    {"scope", "the token has too few rights"},
+    {"used", "the code was used before"},
+    {"blocked", "too many have been wrong: try again later"},
+    {"invalid", "anything else, which msg tells"},
+};
+
+std::string describeRules() {
+  std::string text = "The value of a request that is to blame, and the rule that it breaks:";
+  for (const auto& [rule, meaning] : faultRules) text += fmt::format("\n- {}: {}", rule, meaning);
+  return text;
+}
+
 json::object typed(std::string_view type) { return {{"type", type}}; }
 json::object listOf(json::object items) { return {{"type", "array"}, {"items", std::move(items)}}; }
 json::object mapOf(json::object values) {
@@ -60,8 +96,10 @@ json::object schemaByName(std::string_view name) {
   return {};
 }
 
-// Whether the field is null when it is empty. Others are then left out, or have another form of empty.
-bool canBeNull(const Field& field, const void* blank) {
+// Whether the field is null when it is empty. Others are then left out, or have another form of empty. What
+// has no form of its own for that may be sent as null, as the same record has it in other answers.
+bool canBeNull(Field field, const void* blank) {
+  if (!field.Of && !field.Inner.Fields) field.OmitsEmpty = false;
   std::string text;
   AppendJson(text, {&field, 1}, blank);
   return text.ends_with(":null}");
@@ -76,6 +114,11 @@ json::object& asOwn(json::object& schema) {
 // A schema without a type allows null anyway.
 void allowNull(json::object& schema) {
   if (!schema.empty()) asOwn(schema)["nullable"] = true;
+}
+
+bool isDemanded(const Field& field) {
+  const std::string_view rule = field.Rule ? field.Rule : "";
+  return rule.starts_with("required") || rule == "given";
 }
 
 void addRules(const Field& field, json::object& schema) {
@@ -96,7 +139,7 @@ void addRules(const Field& field, json::object& schema) {
 // Describes records, each once, and refers to them.
 class Schemas {
  public:
-  // Begins with all that requests send: they may leave members out, and only others are required.
+  // Begins with all that requests send: they may leave most members out, which only answers always have.
   explicit Schemas(const std::vector<std::span<const Route>>& tables) {
     for (const auto& table : tables)
       for (const Route& route : table) Of(route.Body);
@@ -135,8 +178,12 @@ json::object Schemas::describe(const RecordKind& kind) {
   json::array required;
   for (const Field& field : kind.Fields()) {
     if (!field.Json) continue;
+    // Only masters send these rows, and answers have many of them, always whole.
+    const bool isShown = isForAnswers_ || std::string_view(field.Json) == "clientStats";
+    const bool isForAnswers = std::exchange(isForAnswers_, isShown);
     properties[field.Json] = Of(field, kind.Blank());
-    if (isForAnswers_ && !field.OmitsEmpty) required.emplace_back(field.Json);
+    isForAnswers_ = isForAnswers;
+    if (isForAnswers_ ? !field.OmitsEmpty : isDemanded(field)) required.emplace_back(field.Json);
   }
   json::object schema{{"type", "object"}, {"properties", std::move(properties)}};
   if (!required.empty()) schema["required"] = std::move(required);
@@ -150,9 +197,11 @@ json::object Schemas::Of(const JsonShape& shape) {
 }
 
 json::object Schemas::Of(const Field& field, const void* blank) {
+  const bool hasSeveralTypes = field.Of && field.Read && !field.Write;
   json::object schema =
-      field.Of ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
-               : Of(field.Inner);
+      hasSeveralTypes ? json::object()
+      : field.Of      ? std::visit([](const auto* member) { return schemaOf(*member); }, field.Of(blank))
+                      : Of(field.Inner);
   if (schema.empty() && std::string_view(field.Json) == "certificates")
     schema = listOf(Of(KindOf<StoredCertificate>()));
   if (schema.empty()) schema = schemaByName(field.Json);
@@ -189,32 +238,46 @@ std::string idOf(const Route& route) {
   return id;
 }
 
-// Files are described as if they had an envelope, because their failures do.
-json::object answerOf(const Route& route, Schemas& schemas) {
+json::object envelopeOf(const Route& route, Schemas& schemas) {
   json::object result = schemas.Of(route.Reply);
-  if (!route.HasEnvelope) {
-    json::object answer = content("application/json", std::move(result), route.Reply.Example);
-    answer["description"] = "The result, without the usual envelope";
-    return answer;
-  }
   const bool hasResult = !result.empty();
   allowNull(result);  // as after a failure
   if (route.Reply.Example)
     if (auto example = ParseJson(route.Reply.Example)) asOwn(result)["example"] = *std::move(example);
-  json::object properties{{"success", typed("boolean")}, {"msg", typed("string")},
-                          {"obj", std::move(result)},    {"nodePending", typed("boolean")},
-                          {"missing", typed("boolean")}, {"fault", schemas.Of(KindOf<Fault>())}};
+  json::object properties{{"success", typed("boolean")},       {"msg", typed("string")},
+                          {"obj", std::move(result)},          {"nodePending", typed("boolean")},
+                          {"missing", typed("boolean")},       {"fault", schemas.Of(KindOf<Fault>())},
+                          {"ignored", listOf(typed("string"))}};
   if (route.Shows) properties["state"] = typed("string");
   std::string name = hasResult ? idOf(route) + "Answer" : "Answer";
   name[0] = static_cast<char>(std::toupper(name[0]));
-  json::object answer = content("application/json", {{"title", name},
-                                                     {"type", "object"},
-                                                     {"properties", std::move(properties)},
-                                                     {"required", json::array{"success", "msg"}}});
+  return {{"title", name},
+          {"type", "object"},
+          {"properties", std::move(properties)},
+          {"required", json::array{"success", "msg"}}};
+}
+
+// What has neither an envelope nor a description is a file, whose failures have an envelope.
+json::object bareAnswerOf(const Route& route, Schemas& schemas) {
+  if (route.Reply.Record.Fields || route.Reply.Example) {
+    json::object answer = content("application/json", schemas.Of(route.Reply), route.Reply.Example);
+    answer["description"] = "The result, without the usual envelope";
+    return answer;
+  }
+  json::object answer = content("application/octet-stream", {{"type", "string"}, {"format", "binary"}});
+  answer["content"].as_object()["application/json"] = json::object{{"schema", envelopeOf(route, schemas)}};
+  answer["description"] = "The file, or JSON that tells why there is none";
+  return answer;
+}
+
+json::object answerOf(const Route& route, Schemas& schemas) {
+  if (!route.HasEnvelope) return bareAnswerOf(route, schemas);
+  json::object answer = content("application/json", envelopeOf(route, schemas));
   answer["description"] =
       "The result. \"success\" is false after a failure, and \"msg\" tells why; \"fault\" names the value of "
       "the request that is to blame, if it is a single one, and \"missing\" says that something isn't there. "
-      "With \"nodePending\" a node that is away gets the change later.";
+      "\"ignored\" lists members of the request that the panel doesn't know, which may be misspelt. With "
+      "\"nodePending\" a node that is away gets the change later.";
   return answer;
 }
 
@@ -341,11 +404,13 @@ json::object DescribeApi(const std::vector<std::span<const Route>>& tables, std:
   if (basePath.size() > 1)
     document["servers"] = json::array{
         json::object{{"description", "Current panel"}, {"url", basePath.substr(0, basePath.size() - 1)}}};
+  json::object records = std::move(schemas).Take();
+  if (json::value* fault = records.if_contains("Fault")) fault->as_object()["description"] = describeRules();
   const json::object bearer{{"type", "http"}, {"scheme", "bearer"}};
   document["components"] = json::object{{"securitySchemes", json::object{{"apiToken", bearer}}},
                                         {"parameters", json::object{{"IdempotencyKey", describeKey()}}},
                                         {"responses", describeRefusals()},
-                                        {"schemas", std::move(schemas).Take()}};
+                                        {"schemas", std::move(records)}};
   document["security"] = json::array{json::object{{"apiToken", json::array()}}};
   document["paths"] = std::move(paths);
   return document;

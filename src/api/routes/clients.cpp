@@ -161,7 +161,7 @@ Answer getClient(const Services& panel, web::Request& request) {
 
 Answer getBySubId(const Services& panel, web::Request& request) {
   auto clients = TRY(store::GetRecordsBySubID(panel.Storage.Database, request.Parameters.at("subId")));
-  if (clients.empty()) return Fail("record not found");
+  if (clients.empty()) return FailAt({"subId", "unknown"}, Error{"record not found", {&db::NotFound}});
   return TRY(detailsOf(panel, std::move(clients)));
 }
 

@@ -22,11 +22,13 @@ constexpr Route generalRoutes[] = {
      .Pattern = "/openapi.json",
      .Handler = serveOpenApi,
      .Summary = "This description of the API, without the usual envelope",
+     .Reply = {.Example = "{}"},
      .HasEnvelope = false},
     {.Method = "POST",
      .Pattern = "/backuptotgbot",
      .Handler = backUpToTelegram,
-     .Summary = "Send a backup of the database to the admins of the Telegram bot; the answer is empty"},
+     .Summary = "Send a backup of the database to the admins of the Telegram bot; the answer is empty",
+     .HasEnvelope = false},
 };
 
 }  // namespace

@@ -43,10 +43,9 @@ struct SubscriptionForm {
   }
 };
 
-constexpr JsonShape subscriptionBody = {
-    .Example = R"({"remark": "", "url": "https://example.org/list", "tagPrefix": "", "userAgent": "",)"
-               R"( "enabled": true, "allowPrivate": false, "allowInsecure": false, "prepend": false,)"
-               R"( "updateInterval": 600})"};
+constexpr JsonShape subscriptionBody = Shape<OutboundSubscription>(
+    R"({"remark": "", "url": "https://example.org/list", "tagPrefix": "", "userAgent": "", "enabled": true,)"
+    R"( "allowPrivate": false, "allowInsecure": false, "prepend": false, "updateInterval": 600})");
 constexpr JsonShape outboundList = {.Example = R"([{"tag": "sub1-berlin", "protocol": "vless"}])"};
 
 Result<OutboundSubscription> readSubscription(web::Request& request) {
@@ -193,8 +192,8 @@ constexpr Route outboundSubRoutes[] = {
      .Pattern = "/xray/outbound-subs/parse",
      .Handler = parseOutboundSubURL,
      .Summary = "Fetch a list and show its outbounds, without storing anything",
-     .Body = {.Example = R"({"url": "https://example.org/list", "userAgent": "", "allowPrivate": false,)"
-                         R"( "allowInsecure": false})"},
+     .Body = Shape<OutboundSubscription>(
+         R"({"url": "https://example.org/list", "userAgent": "", "allowPrivate": false, "allowInsecure": false})"),
      .Reply = outboundList,
      .ChangesNothing = true},
     {.Method = "GET",
@@ -226,7 +225,7 @@ constexpr Route outboundSubRoutes[] = {
      .Pattern = "/xray/outbound-subs/:id/move",
      .Handler = moveOutboundSub,
      .Summary = "Move an outbound subscription by one place, up or down",
-     .Body = {.Example = R"({"dir": "up"})"}},
+     .Body = Shape<MoveForm>(R"({"dir": "up"})")},
 };
 
 }  // namespace

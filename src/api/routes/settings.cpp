@@ -168,7 +168,8 @@ struct ApiTokenScopeForm {
   std::string ExpectedScope;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ApiTokenScopeForm::ExpectedScope>("expectedScope")};
+    static constexpr Field fields[] = {
+        Key<&ApiTokenScopeForm::ExpectedScope>("expectedScope").Must("required")};
     return fields;
   }
 };
@@ -178,8 +179,9 @@ struct ApiTokenEnabledForm {
   std::string ExpectedScope;
 
   static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&ApiTokenEnabledForm::Enabled>("enabled").Must("given"),
-                                       Key<&ApiTokenEnabledForm::ExpectedScope>("expectedScope")};
+    static constexpr Field fields[] = {
+        Key<&ApiTokenEnabledForm::Enabled>("enabled").Must("given"),
+        Key<&ApiTokenEnabledForm::ExpectedScope>("expectedScope").Must("required")};
     return fields;
   }
 };

@@ -361,10 +361,19 @@ std::vector<Issue> CheckRules(std::span<const Field> fields, const void* record)
   return issues;
 }
 
+// Programs go by the rule, so there always is one.
 std::span<const Field> Fault::Fields() {
+  static constexpr ::Field rule = [] {
+    ::Field field = Key<&Fault::Rule>("rule").Means("which rule it breaks, such as taken, format or unknown");
+    field.Write = [](std::string& text, const void* record) {
+      const std::string& rule = static_cast<const Fault*>(record)->Rule;
+      AppendJsonString(text, rule.empty() ? "invalid" : rule);
+    };
+    return field;
+  }();
   static constexpr ::Field fields[] = {
       Key<&Fault::Field>("field"),
-      Key<&Fault::Rule>("rule").OmitEmpty().Means("which rule it breaks, such as taken, format or unknown"),
+      rule,
       Key<&Fault::Param>("param").OmitEmpty().Means("a detail of the rule, such as who has taken the value"),
   };
   return fields;

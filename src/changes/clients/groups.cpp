@@ -52,7 +52,7 @@ Result<void> Groups::ResetGroupTraffic(const std::string& name) {
 }
 
 Result<std::int64_t> Groups::AddToGroup(const std::vector<std::string>& emails, const std::string& group) {
-  if (Trim(group).empty()) return Fail("group name is required\n");
+  if (Trim(group).empty()) return FailAt({"group", "required"}, "group name is required\n");
   const auto turn = locks_.LockClients(emails);
   return change([&](store::Write& write) { return store::AddToGroup(write, emails, group); });
 }

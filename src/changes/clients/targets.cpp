@@ -31,7 +31,8 @@ std::size_t Targets::CountTunnels(const InboundIds& inboundIds) const {
 
 Result<void> Targets::Prepare(std::int64_t inboundId, Client& client, const std::optional<Client>& stored) {
   const auto place = places_.find(inboundId);
-  if (place == places_.end()) return FailAs(db::NotFound, "record not found");
+  if (place == places_.end())
+    return FailAt({"inboundIds", "unknown"}, Error{"record not found", {&db::NotFound}});
   const std::string& protocol = place->second.Protocol;
   if (stored) TRY(ValidateClientKeepAliveAgainstExisting(protocol, {*stored}, stored->Email, client));
   else TRY(ValidateClientKeepAlive(protocol, client));

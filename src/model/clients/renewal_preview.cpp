@@ -13,8 +13,10 @@ Result<void> check(const ClientRenewalPreviewRequest& request) {
       {.Reset = request.Reset, .ResetDay = request.ResetDay, .ResetWeekday = request.ResetWeekday}));
   TRY(ValidateClientResetMax(request.ResetMax));
   if (request.ResetCount < 0 || request.Reset < 0)
-    return Fail("renewal preview reset and resetCount must not be negative\n");
-  if (request.ExpiryTime > LatestRenewal) return Fail("expiryTime is out of range\n");
+    return FailAt({request.Reset < 0 ? "reset" : "resetCount", "min", "0"},
+                  "renewal preview reset and resetCount must not be negative\n");
+  if (request.ExpiryTime > LatestRenewal)
+    return FailAt({"expiryTime", "max"}, "expiryTime is out of range\n");
   return {};
 }
 

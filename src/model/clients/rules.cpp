@@ -29,7 +29,8 @@ Result<void> validateText(std::string_view name, const std::string& text, const 
 
 Result<void> validateDay(std::string_view name, std::int64_t day, std::int64_t last) {
   if (day < 0 || day > last)
-    return FailAt({std::string(name)}, "client {} must be between 0 and {}, got: {}\n", name, last, day);
+    return FailAt({std::string(name), day < 0 ? "min" : "max", std::to_string(day < 0 ? 0 : last)},
+                  "client {} must be between 0 and {}, got: {}\n", name, last, day);
   return {};
 }
 
@@ -51,7 +52,7 @@ Result<void> validateTrafficReset(const std::string& mode, std::int64_t day) {
   if (!mode.empty() && !std::ranges::count(ResetChoices(), mode)) {
     std::string choices = Join(ResetChoices(), ", ");
     choices.replace(choices.rfind(", "), 2, " or ");
-    return FailAt({"trafficReset"}, "client trafficReset must be {}, got: {}\n", choices, mode);
+    return FailAt({"trafficReset", "oneof"}, "client trafficReset must be {}, got: {}\n", choices, mode);
   }
   return validateDay("trafficResetDay", day, 31);
 }
@@ -63,7 +64,7 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
   TRY(validateText("email", client.Email, stored.Email));
   TRY(validateText("subId", client.SubID, stored.SubID));
   if (client.ExpiryTime > LatestExpiry && client.ExpiryTime != stored.ExpiryTime)
-    return FailAt({"expiryTime"},
+    return FailAt({"expiryTime", "max"},
                   "client expiryTime must be in milliseconds and before the year 10000, got: {}\n",
                   client.ExpiryTime);
   TRY(ValidateClientRenewal(client));
@@ -74,12 +75,12 @@ Result<void> ValidateClientFields(const Client& client, const Client& stored) {
 Result<void> CheckGivenEnd(UnixMs end, UnixMs stored) {
   constexpr UnixMs earliest = 1'000'000'000, latest = 10'000'000'000;  // of 2001 and 2286, in seconds
   if (end < earliest || end >= latest || end == stored) return {};
-  return FailAt({"expiryTime"}, "expiryTime must be in milliseconds, but {} looks like seconds", end);
+  return FailAt({"expiryTime", "unit"}, "expiryTime must be in milliseconds, but {} looks like seconds", end);
 }
 
 Result<void> CheckGivenQuota(const char* key, std::int64_t bytes, std::int64_t stored) {
   if (bytes >= 0 || bytes == stored) return {};
-  return FailAt({key}, "{} must be >= 0", key);
+  return FailAt({key, "min", "0"}, "{} must be >= 0", key);
 }
 
 Result<void> CheckGivenLimits(const Client& client, const Client& stored) {
@@ -96,7 +97,8 @@ Result<void> ValidateClientRenewal(const Client& client) {
 }
 
 Result<void> ValidateClientResetMax(std::int64_t resetMax) {
-  if (resetMax < 0) return FailAt({"resetMax"}, "client resetMax must not be negative, got: {}\n", resetMax);
+  if (resetMax < 0)
+    return FailAt({"resetMax", "min", "0"}, "client resetMax must not be negative, got: {}\n", resetMax);
   return {};
 }
 

@@ -30,7 +30,7 @@ Result<void> readEnable(std::string_view text, void* record) {
 Result<void> readPort(std::string_view text, void* record) {
   const std::string port = plain(text);
   if (port.find_first_of(",-:", 1) != port.npos)
-    return FailAt({"port", "range"},
+    return FailAt({"port", "format"},
                   "port {}: the panel serves an inbound on one port, which must be a number", Quoted(port));
   return ReadForm(Inbound::Fields(), {{"port", port}}, record);
 }

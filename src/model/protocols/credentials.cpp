@@ -30,7 +30,8 @@ Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
   if (!info.Relays.Count) return {};
   const bool mayBeEmpty = protocol == "amneziawg";
   if (client.Email.size() <= longestSocksUser && (mayBeEmpty || !client.Email.empty())) return {};
-  return FailAt({"email"}, "{} client email must contain {} {} UTF-8 bytes", info.OwnServer,
+  return FailAt({"email", client.Email.empty() ? "required" : "max"},
+                "{} client email must contain {} {} UTF-8 bytes", info.OwnServer,
                 mayBeEmpty ? "at most" : "1 to", longestSocksUser);
 }
 
@@ -116,7 +117,7 @@ std::string FakeTlsDomain(const json::value& settings) {
 
 Result<void> CheckAdTag(std::string_view adTag) {
   if (adTag.empty() || (adTag.size() == adTagDigits && HexDecode(adTag))) return {};
-  return FailAt({"adTag"}, "mtproto client ad tag must be 32 hex characters\n");
+  return FailAt({"adTag", "format"}, "mtproto client ad tag must be 32 hex characters\n");
 }
 
 Result<void> CheckCredentials(std::string_view protocol, const Client& client) {

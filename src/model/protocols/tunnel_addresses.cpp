@@ -86,7 +86,7 @@ Result<std::vector<std::string>> NormalizeWireguardAllowedIPs(const std::vector<
     const std::string text = Trim(entry);
     if (text.empty()) continue;
     const auto prefix = parseEntry(text);
-    if (!prefix) return FailAt({"allowedIPs"}, "wireguard: invalid allowedIPs entry: {}\n", text);
+    if (!prefix) return FailAt({"allowedIPs", "format"}, "wireguard: invalid allowedIPs entry: {}\n", text);
     std::string written = write(*prefix);
     if (std::ranges::find(kept, written) == kept.end()) kept.push_back(std::move(written));
   }

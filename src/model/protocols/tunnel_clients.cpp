@@ -39,7 +39,7 @@ Result<void> fillKeys(Client& client) {
 Result<void> checkAddresses(std::string_view protocol, const ClaimedAddresses& claimed, Client& client) {
   client.AllowedIPs = TRY(NormalizeWireguardAllowedIPs(client.AllowedIPs));
   if (client.AllowedIPs.empty())
-    return FailAt({"allowedIPs"}, "{}: allowedIPs has no usable entry\n", protocol);
+    return FailAt({"allowedIPs", "format"}, "{}: allowedIPs has no usable entry\n", protocol);
   const auto overlap = claimed.FindOverlap(client.AllowedIPs);
   if (!overlap) return {};
   return FailAt({"allowedIPs", "taken"}, "{}: allowedIPs entry {} overlaps {} used by {}\n", protocol,
@@ -89,7 +89,8 @@ Result<void> CheckServerAddress(std::string_view protocol, const json::value& se
   for (const Client& client : clients)
     for (const std::string& entry : client.AllowedIPs)
       if (taken.contains(hostOf(entry)))
-        return FailAt({"allowedIPs"}, "amneziawg: client {}: allowedIPs entry {} is the server's own address",
+        return FailAt({"allowedIPs", "taken"},
+                      "amneziawg: client {}: allowedIPs entry {} is the server's own address",
                       Quoted(client.Email), entry);
   return {};
 }

@@ -246,9 +246,9 @@ Result<void> Devices::DeleteAll(const std::string& email) {
 
 Result<void> Devices::Delete(const std::string& email, std::int64_t id) {
   const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
-  if (subId.empty()) return Fail("client has no subscription id");
+  if (subId.empty()) return FailAs(db::NotFound, "client has no subscription id");
   if (!TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ? AND id = ?", subId, id)))
-    return Fail("device not found");
+    return FailAs(db::NotFound, "device not found");
   return {};
 }
 

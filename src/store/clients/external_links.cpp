@@ -25,15 +25,17 @@ Result<ClientExternalLink> normalize(const ExternalLinkInput& input) {
                           .NamePrefix = input.NamePrefix};
   if (link.Kind.empty()) link.Kind = "link";
   if (link.Kind == "link") {
-    if (!ParseLink(link.Value)) return Fail("unsupported or invalid share link: {}\n", link.Value);
+    if (!ParseLink(link.Value))
+      return FailAt({"value", "format"}, "unsupported or invalid share link: {}\n", link.Value);
   } else if (link.Kind != "subscription") {
-    return Fail("unknown external link kind: {}\n", link.Kind);
+    return FailAt({"kind", "oneof"}, "unknown external link kind: {}\n", link.Kind);
   } else if (!isHTTPURL(link.Value)) {
-    return Fail("external subscription must be an http(s) URL: {}\n", link.Value);
+    return FailAt({"value", "format"}, "external subscription must be an http(s) URL: {}\n", link.Value);
   }
   if (link.ExpiryTime < 0)
-    return Fail("external link expiryTime must be 0 (never) or a future unix millisecond timestamp: {}\n",
-                link.ExpiryTime);
+    return FailAt({"expiryTime", "min", "0"},
+                  "external link expiryTime must be 0 (never) or a future unix millisecond timestamp: {}\n",
+                  link.ExpiryTime);
   return link;
 }
 

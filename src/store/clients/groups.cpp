@@ -61,9 +61,9 @@ Result<std::int64_t> replaceGroupValue(Write& write, const std::string& old, con
   return static_cast<std::int64_t>(emails.size());
 }
 
-Result<std::string> required(const std::string& name, const char* what) {
+Result<std::string> required(const std::string& name, const char* key, const char* what) {
   std::string trimmed = Trim(name);
-  if (trimmed.empty()) return Fail("{} is required\n", what);
+  if (trimmed.empty()) return FailAt({key, "required"}, "{} is required\n", what);
   return trimmed;
 }
 
@@ -76,7 +76,7 @@ Result<std::vector<std::string>> EmailsByGroup(db::Handle& handle, const std::st
 }
 
 Result<void> CheckGroup(db::Handle& handle, const std::string& name) {
-  const std::string group = TRY(required(name, "group name"));
+  const std::string group = TRY(required(name, "name", "group name"));
   const auto rows = TRY(db::Find<ClientGroup>(handle, "WHERE name = ?", group));
   if (rows.empty() && TRY(EmailsByGroup(handle, group)).empty())
     return FailAs(db::NotFound, "group not found\n");
@@ -84,7 +84,7 @@ Result<void> CheckGroup(db::Handle& handle, const std::string& name) {
 }
 
 Result<void> CreateGroup(Write& write, const std::string& name) {
-  const std::string group = TRY(required(name, "group name"));
+  const std::string group = TRY(required(name, "name", "group name"));
   const std::int64_t id =
       TRY(db::Insert(write, ClientGroup{.Name = group, .CreatedAt = write.Now, .UpdatedAt = write.Now},
                      "ON CONFLICT DO NOTHING"));
@@ -93,8 +93,8 @@ Result<void> CreateGroup(Write& write, const std::string& name) {
 }
 
 Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std::string& name) {
-  const std::string from = TRY(required(old, "old group name"));
-  const std::string to = TRY(required(name, "new group name"));
+  const std::string from = TRY(required(old, "oldName", "old group name"));
+  const std::string to = TRY(required(name, "newName", "new group name"));
   if (from == to) return 0;
   const auto renamed =
       write.Execute("UPDATE client_groups SET name = ?, updated_at = ? WHERE name = ?", to, write.Now, from);
@@ -106,7 +106,7 @@ Result<std::int64_t> RenameGroup(Write& write, const std::string& old, const std
 }
 
 Result<std::int64_t> DeleteGroup(Write& write, const std::string& name) {
-  const std::string group = TRY(required(name, "group name"));
+  const std::string group = TRY(required(name, "name", "group name"));
   TRY(write.Execute("DELETE FROM client_groups WHERE name = ?", group));
   return replaceGroupValue(write, group, "");
 }

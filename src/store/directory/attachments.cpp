@@ -108,7 +108,7 @@ Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& c
     if (client.Email.empty()) continue;
     const auto [owner, isFree] = owners.try_emplace(FoldedEmail(client.Email), client.SubID);
     if (!isFree && (client.SubID.empty() || owner->second != client.SubID))
-      return Fail("Duplicate email: {}\n", client.Email);
+      return FailAt({"email", "taken", client.Email}, "Duplicate email: {}\n", client.Email);
   }
   return {};
 }

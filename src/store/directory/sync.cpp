@@ -32,7 +32,7 @@ Result<void> validateTuicIdentities(const SettingsDocument& settings) {
     auto uuid = ParseUuid(text);
     if (!uuid) return FailAt({"id", "format"}, "TUIC: invalid client UUID");
     const auto [entry, isFirst] = emails.try_emplace(*std::move(uuid), EmailOf(client));
-    if (!isFirst && entry->second != EmailOf(client)) return Fail("{}", sharedUuid);
+    if (!isFirst && entry->second != EmailOf(client)) return FailAt({"id", "taken"}, "{}", sharedUuid);
   }
   return {};
 }
@@ -45,7 +45,8 @@ Result<void> validateProtocolClients(std::string_view protocol, const SettingsDo
   if (protocol != "masque") return {};
   for (const Client& client : changed)
     if (client.Email.contains(':'))
-      return FailAt({"email"}, "MASQUE: client email {} cannot contain \":\"", Quoted(client.Email));
+      return FailAt({"email", "format"}, "MASQUE: client email {} cannot contain \":\"",
+                    Quoted(client.Email));
   return {};
 }
 
@@ -63,7 +64,7 @@ Result<void> checkTuicIdentities(db::Handle& handle, std::int64_t inboundId,
           db::In(handle, "clients.email") +
           ")) GROUP BY link.inbound_id, LOWER(clients.uuid) HAVING COUNT(*) > 1",
       db::List(tuic), inboundId, db::List(emails)));
-  if (!shared.empty()) return Fail("{}", sharedUuid);
+  if (!shared.empty()) return FailAt({"id", "taken"}, "{}", sharedUuid);
   return {};
 }
 

@@ -21,7 +21,7 @@ bool isScope(const std::string& scope) {
 
 Result<void> checkScope(const std::string& scope) {
   if (isScope(scope)) return {};
-  return FailAt({"scope"}, "scope must be 'admin', 'monitor', 'node-sync', or 'node-admin'\n");
+  return FailAt({"scope", "oneof"}, "scope must be 'admin', 'monitor', 'node-sync', or 'node-admin'\n");
 }
 
 ApiTokenView show(const ApiToken& token) {
@@ -67,12 +67,13 @@ Result<ApiTokenView> ApiTokens::Create(const std::string& name, const std::strin
   ApiToken token{.Name = Trim(name), .CreatedAt = clock_(), .Scope = normalizeScope(scope)};
   if (token.Name.empty()) return FailAt({"name", "required"}, "token name is required\n");
   if (CountCharacters(token.Name) > longestName)
-    return FailAt({"name"}, "token name must be 64 characters or fewer\n");
+    return FailAt({"name", "max", std::to_string(longestName)},
+                  "token name must be 64 characters or fewer\n");
   if (token.Scope.empty()) token.Scope = "admin";
   TRY(checkScope(token.Scope));
   token.ExpiresAt = expiresAt;
   if (expiresAt != 0 && expiresAt <= token.CreatedAt)
-    return FailAt({"expiresAt"}, "expiresAt must be 0 (never) or a future unix-ms timestamp\n");
+    return FailAt({"expiresAt", "min"}, "expiresAt must be 0 (never) or a future unix-ms timestamp\n");
 
   const std::string text = RandomText(tokenLength);
   token.Token = Sha256Hex(text);

@@ -101,7 +101,7 @@ Result<std::vector<GroupSummary>> ListGroups(db::Handle& handle) {
 
 Result<void> ResetGroupTraffic(Write& write, const std::string& name) {
   const std::string group = Trim(name);
-  if (group.empty()) return Fail("group name is required\n");
+  if (group.empty()) return FailAt({"name", "required"}, "group name is required\n");
   const Members members = TRY(sumMembers(write, "group_name = ?", group))[group];
   return setBaselines(write, group, members.Up, members.Down);
 }

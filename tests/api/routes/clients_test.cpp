@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api/api_fixture.h"
+#include "api/routes/tables.h"
 #include "db/record.h"
 #include "model/inbounds/document.h"
 #include "store/directory/rows.h"
@@ -85,6 +86,22 @@ TEST_P(ClientsApiTest, APathWithANulNamesNobody) {
 }
 
 // The page sends back what it got, with what the operator has changed.
+TEST_P(ClientsApiTest, WhoIsNotThereIsMissing) {
+  const std::string body = R"({"email":"nobody","inboundIds":[1],"externalLinks":[],"upload":1})";
+  for (const auto& table : api::AllTables())
+    for (const api::Route& route : table) {
+      std::string path = route.Pattern;
+      const std::size_t name = path.find(":email");
+      if (name == path.npos) continue;
+      path.replace(name, std::strlen(":email"), "nobody");
+      if (path.ends_with(":id")) path.replace(path.size() - 3, 3, "1");
+      const json::value answer = test::Json(SendAsAdmin(route.Method, path, "application/json", body).Body);
+      // Somebody who isn't there has no traffic and no addresses either.
+      EXPECT_NE(answer.at("success"), answer.as_object().contains("missing")) << path << answer;
+    }
+  EXPECT_EQ(Get("/clients/get/subId/none")["missing"], true);
+}
+
 TEST_P(ClientsApiTest, LinksOfOthersAreShownAgain) {
   create("ann");
   EXPECT_EQ(post("ann/externalLinks", R"({"externalLinks":[{"value":"vless://1","remark":"far"}]})"),
@@ -222,7 +239,7 @@ TEST_P(ClientsApiTest, WhatAnAnswerShowsMayBeSentBack) {
 
 TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
   const char* refusal = "expiryTime must be in milliseconds, but 1893456000 looks like seconds";
-  const char* fault = R"({"field":"expiryTime"})";
+  const char* fault = R"({"field":"expiryTime","rule":"unit"})";
   const char* bob = R"({"client":{"email":"bob","expiryTime":1893456000},"inboundIds":[1]})";
   create("ann");
   EXPECT_EQ(post("add", bob), failed(refusal, fault));
@@ -411,7 +428,8 @@ TEST_P(ClientsApiTest, GroupsAreManaged) {
   EXPECT_EQ(post("groups/create", R"({"name":"vip"})"),
             failed("group already exists\n", R"({"field":"name","rule":"taken"})"));
   EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"), gave(R"({"affected":1})"));
-  EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":" "})"), failed("group name is required\n"));
+  EXPECT_EQ(post("groups/bulkAdd", R"({"emails":["ann"],"group":" "})"),
+            failed("group name is required\n", R"({"field":"group","rule":"required"})"));
   EXPECT_EQ(post("groups/rename", R"({"oldName":"vip","newName":"a/b"})"), gave(R"({"affected":1})"));
   for (const auto& [path, body] : {
            std::pair("groups/bulkAdd", R"({"emails":["ann"],"group":"vip"})"),

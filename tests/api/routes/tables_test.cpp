@@ -198,7 +198,10 @@ TEST(RoutesTest, DescribesBodiesAndParameters) {
   };
   EXPECT_EQ(replyOf(change).at("properties").at("obj").at("nullable"), true);  // after a failure
   const json::object all = api::DescribeApi(api::AllTables(), "/");
-  EXPECT_EQ(replyOf(all.at("paths").at("/panel/api/openapi.json").at("get")), json::object());
+  const json::object& paths = all.at("paths").as_object();
+  EXPECT_EQ(replyOf(paths.at("/panel/api/openapi.json").at("get")).at("type"), "object");
+  const json::value& backup = paths.at("/panel/api/server/getDb").at("get").at("responses").at("200");
+  EXPECT_EQ(backup.at("content").at("application/octet-stream").at("schema").at("format"), "binary");
   const json::value& import = document.at("paths").at("/panel/api/things/import").at("post");
   EXPECT_EQ(
       CompactJson(import.at("requestBody").at("content")),

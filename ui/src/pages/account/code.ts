@@ -6,5 +6,5 @@ export const codeField: Field<{ twoFactorCode: string }> = {
   label: 'login.code',
   type: 'text',
   required: true,
-  refusals: { '': 'twoFactor.wrong', used: 'twoFactor.used', blocked: 'twoFactor.blocked' },
+  refusals: { invalid: 'twoFactor.wrong', used: 'twoFactor.used', blocked: 'twoFactor.blocked' },
 }

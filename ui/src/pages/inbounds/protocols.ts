@@ -189,7 +189,7 @@ export const protocols: Record<string, Protocol> = {
         type: 'code',
         example: 'www.wikipedia.org',
         check: ({ fakeTlsDomain = '' }) => (/[\s/:]/.test(fakeTlsDomain) ? 'inbound.shareFault' : undefined),
-        refusals: { '': 'inbound.shareFault' },
+        refusals: { invalid: 'inbound.shareFault' },
       },
       { key: 'routeThroughXray', label: 'inbound.throughCore', type: 'switch' },
     ],

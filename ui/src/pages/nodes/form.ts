@@ -14,7 +14,7 @@ const main: Field<NodeValues>[] = [
     check: ({ url }) => (placeOf(url) ? undefined : 'node.addressFault'),
     warn: ({ url }) => (placeOf(url)?.scheme === 'http' && !isLocal(url) ? 'node.plain' : undefined),
     names: ['scheme', 'address', 'port', 'basePath'],
-    refusals: { '': 'node.pathFault', own: 'node.selfFault', taken: 'node.twiceFault', plain: 'node.httpFault' },
+    refusals: { invalid: 'node.pathFault', own: 'node.selfFault', taken: 'node.twiceFault', plain: 'node.httpFault' },
   },
   {
     key: 'apiToken',
@@ -54,7 +54,7 @@ const connection = (values: NodeValues): Section<NodeValues> => ({
       type: 'code',
       required: true,
       when: ({ tlsVerifyMode }) => tlsVerifyMode === 'pin',
-      refusals: { '': 'node.pinFault' },
+      refusals: { invalid: 'node.pinFault' },
     },
     {
       key: 'outboundTag',

@@ -116,7 +116,7 @@ export async function askNode<Answer>(values: NodeValues, ask: (request: Request
   try {
     return await ask(requestOf(values, place))
   } catch (error) {
-    const isElsewhere = error instanceof ApiError && error.fault?.field === 'address' && !error.fault.rule
+    const isElsewhere = error instanceof ApiError && error.fault?.field === 'address' && error.fault.rule === 'invalid'
     if (!other || !isElsewhere) throw error
     return ask(requestOf(values, other))
   }

@@ -15,7 +15,7 @@ export const domain = (key: Key, example: string): Plain => ({
   key,
   type: 'code',
   example,
-  refusals: { '': 'inbound.shareFault' },
+  refusals: { invalid: 'inbound.shareFault' },
 })
 
 /** `name` is that of the files in the examples. */
