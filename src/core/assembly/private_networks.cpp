@@ -40,6 +40,16 @@ bool namesPlaces(const json::value& rule) {
   return !At(rule, "ip").is_null() || std::ranges::any_of(TextsOf(At(rule, "domain")), isHost);
 }
 
+// Whether the rule may be meant for places in private networks.
+bool namesPrivatePlaces(const json::value& rule) {
+  const auto isPrivate = [](const std::string& range) {
+    const auto address = net::Address::Parse(range.substr(0, range.find('/')));
+    return EqualIgnoringCase(range, "geoip:private") || (address && net::IsBlockedIP(*address));
+  };
+  const std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
+  return ranges.empty() ? namesPlaces(rule) : std::ranges::any_of(ranges, isPrivate);
+}
+
 // Returns those of the inbounds whose connections the rule may take.
 json::array amongInbounds(const json::value& rule, const json::array& tags) {
   const json::value& wanted = At(rule, "inboundTag");
@@ -143,6 +153,27 @@ void GuardPrivateNetworks(Draft& draft) {
     rules->insert(rules->end() - static_cast<std::ptrdiff_t>(left), std::move(guarded));
   }
   rules->pop_back();
+}
+
+void OpenNamedPlaces(Draft& draft) {
+  json::array* rules = rulesOf(draft);
+  json::array relays;
+  for (const InboundConfig& inbound : draft.Inbounds)
+    if (inbound.IsRelay) relays.emplace_back(inbound.Tag);
+  if (!rules || relays.empty() || !draft.Outbounds.is_array()) return;
+  for (std::size_t i = 0; i < rules->size(); ++i) {
+    const json::value& rule = (*rules)[i];
+    if (!rule.is_object() || !namesPrivatePlaces(rule)) continue;
+    json::array theirs = amongInbounds(rule, relays);
+    const std::string twin = theirs.empty() ? "" : AddPrivateOutbound(draft, FindText(rule, "outboundTag"));
+    if (twin.empty()) continue;
+    json::object open = rule.get_object();
+    open.erase("ruleTag");
+    open["inboundTag"] = std::move(theirs);
+    open["outboundTag"] = twin;
+    rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(i), std::move(open));
+    ++i;
+  }
 }
 
 void ReachDnsServers(Draft& draft) {

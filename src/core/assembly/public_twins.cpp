@@ -62,13 +62,13 @@ std::string addAlias(Draft& draft, const std::string& tag) {
   return alias;
 }
 
-}  // namespace
-
 // Written out, as "geoip:private" needs a data file, without which the core wouldn't start.
-json::object OnlyPublicAddresses() {
+json::array onlyPublicAddresses() {
   const json::object block{{"action", "block"}, {"ip", json::value_from(net::PrivateNetworks)}};
-  return {{"finalRules", json::array{block, json::object{{"action", "allow"}}}}};
+  return {block, json::object{{"action", "allow"}}};
 }
+
+}  // namespace
 
 std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   const json::value* const outbound = draft.FindOutbound(tag);
@@ -79,7 +79,19 @@ std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   twin["tag"] = twinTag;
   json::object& settings = EnsureObject(twin, "settings");
   if (isLoopback(*outbound)) settings["inboundTag"] = PublicTwinOf(FindText(settings, "inboundTag"));
-  else settings["finalRules"] = OnlyPublicAddresses().at("finalRules");
+  else settings["finalRules"] = onlyPublicAddresses();
+  draft.Outbounds.get_array().push_back(std::move(twin));
+  return twinTag;
+}
+
+std::string AddPrivateOutbound(Draft& draft, std::string_view tag) {
+  const json::value* const outbound = draft.FindOutbound(tag);
+  if (!outbound || isLoopback(*outbound) || !isPrivateWay(*outbound)) return "";
+  std::string twinTag = PrivateTwinOf(tag);
+  if (draft.FindOutbound(twinTag)) return twinTag;
+  json::object twin = outbound->get_object();
+  twin["tag"] = twinTag;
+  EnsureObject(twin, "settings")["finalRules"] = json::array{json::object{{"action", "allow"}}};
   draft.Outbounds.get_array().push_back(std::move(twin));
   return twinTag;
 }

@@ -5,7 +5,6 @@
 #include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "core/assembly/inbounds.h"
-#include "core/assembly/public_twins.h"
 #include "core/config/egress_bridge.h"
 #include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
@@ -136,10 +135,9 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const Inbound> inbounds) {
                         email);
         continue;
       }
-      outbounds->push_back({{"tag", tag},
-                            {"protocol", "freedom"},
-                            {"sendThrough", address},
-                            {"settings", OnlyPublicAddresses()}});
+      // The core blocks private addresses here by itself. With lists of them for each of some hundred
+      // clients, it would take minutes to start.
+      outbounds->push_back({{"tag", tag}, {"protocol", "freedom"}, {"sendThrough", address}});
       rules.push_back({{"type", "field"},
                        {"inboundTag", json::array{inbound.Tag}},
                        {"user", json::array{email}},

@@ -26,7 +26,8 @@ struct OwnAddress {
 };
 std::vector<OwnAddress> OwnAddressesOf(const Inbound& inbound);
 
-// Adds an outbound and a routing rule for each of these clients. Call it after InjectRelays.
+// Adds an outbound and a routing rule for each of these clients. Call it after InjectRelays and
+// HideCorePorts.
 void InjectOwnIPv6Egress(Draft& draft, std::span<const Inbound> inbounds);
 
 }  // namespace core

@@ -38,6 +38,11 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 // (public_twins.h), unless the rule for it names addresses or hosts. Call it before HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);
 
+// Leads clients of the panel's own servers to private addresses wherever a rule names them, as it always has:
+// for what comes over a relay, the core blocks them by itself unless the outbound allows them. Call it before
+// HideCorePorts.
+void OpenNamedPlaces(Draft& draft);
+
 // Lets the core ask those of its DNS servers that are in private networks or on this machine, also if clients
 // are kept from there. Does nothing for a server that the rules reach through a proxy.
 void ReachDnsServers(Draft& draft);

@@ -3,14 +3,17 @@
 namespace core {
 namespace {
 
-constexpr std::string_view twinMark = "tolvi-public:";
+constexpr std::string_view publicMark = "tolvi-public:", privateMark = "tolvi-private:";
 
 }  // namespace
 
-std::string PublicTwinOf(std::string_view tag) { return std::string(twinMark).append(tag); }
+std::string PublicTwinOf(std::string_view tag) { return std::string(publicMark).append(tag); }
+std::string PrivateTwinOf(std::string_view tag) { return std::string(privateMark).append(tag); }
 
 std::string_view OperatorsTag(std::string_view tag) {
-  return tag.starts_with(twinMark) ? tag.substr(twinMark.size()) : tag;
+  for (const std::string_view mark : {publicMark, privateMark})
+    if (tag.starts_with(mark)) return tag.substr(mark.size());
+  return tag;
 }
 
 }  // namespace core

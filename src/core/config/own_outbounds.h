@@ -13,6 +13,9 @@ inline constexpr const char* DnsOutboundTag = "tolvi-dns";
 // Returns the tag of the copy of an outbound or balancer that reaches only public addresses.
 std::string PublicTwinOf(std::string_view tag);
 
+// Returns the tag of the copy of an outbound that reaches private addresses, too.
+std::string PrivateTwinOf(std::string_view tag);
+
 // Returns the tag that the operator knows: of a twin, that of its original.
 std::string_view OperatorsTag(std::string_view tag);
 

@@ -116,6 +116,26 @@ TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
   }
 }
 
+// They have another protocol in the core than their own, for which it blocks private addresses.
+TEST(PrivateNetworksTest, ClientsOfThePanelsServersReachAPlaceByTheRuleAlone) {
+  core::Draft draft = draftWith(
+      R"([{"tag": "direct", "protocol": "freedom"}, {"tag": "nas", "protocol": "freedom"},
+          {"tag": "own", "protocol": "freedom", "settings": {"finalRules": [{"action": "block"}]}}])",
+      R"([{"ip": ["10.0.0.5"], "outboundTag": "nas"}, {"domain": ["full:nas.home"], "outboundTag": "nas"},
+          {"inboundTag": ["vless"], "ip": ["10.0.0.6"], "outboundTag": "nas"},
+          {"ip": ["10.0.0.7"], "outboundTag": "own"}, {"ip": ["geoip:us", "8.8.8.8"], "outboundTag": "nas"},
+          {"domain": ["geosite:us"], "outboundTag": "nas"}, {"port": "80", "outboundTag": "nas"}])");
+  draft.Inbounds.push_back({.Protocol = "vless", .Tag = "tuic", .IsRelay = true, .InboundID = 4});
+  OpenNamedPlaces(draft);
+  EXPECT_THAT(targets(draft), ElementsAre("tolvi-private:nas", "nas", "tolvi-private:nas", "nas", "nas",
+                                          "own", "nas", "nas", "nas"));
+  EXPECT_EQ(Written(Elements(draft.Routing, "rules")[0]),
+            Written(R"({"inboundTag": ["tuic"], "ip": ["10.0.0.5"], "outboundTag": "tolvi-private:nas"})"));
+  EXPECT_EQ(Written(*draft.FindOutbound("tolvi-private:nas")),
+            Written(R"({"tag": "tolvi-private:nas", "protocol": "freedom",
+                        "settings": {"finalRules": [{"action": "allow"}]}})"));
+}
+
 // A loopback leads back to the rules, where its connections have another inbound tag.
 TEST(PrivateNetworksTest, ClientsReachOnlyPublicAddressesThroughALoopback) {
   core::Draft draft = draftWith(

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/assembly/public_twins.h"
 #include "support/json.h"
 
 namespace {
@@ -70,10 +69,7 @@ TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
   draft.Inbounds = {{.Tag = "awg-1", .IsRelay = true}, {.Tag = "awg-2", .IsRelay = true}, {.Tag = "awg-3"}};
   core::InjectOwnIPv6Egress(draft, std::array{tunnel(1), tunnel(2), tunnel(3)});
-  const json::object egress{{"tag", "amneziawg-v6-1-b"},
-                            {"protocol", "freedom"},
-                            {"sendThrough", "fd00::2"},
-                            {"settings", core::OnlyPublicAddresses()}};
+  const json::object egress{{"tag", "amneziawg-v6-1-b"}, {"protocol", "freedom"}, {"sendThrough", "fd00::2"}};
   EXPECT_EQ(Written(draft.Outbounds),
             Written(json::array{json::object{{"tag", "amneziawg-v6-2-b"}}, egress}));
   EXPECT_EQ(Written(draft.Routing),
