@@ -87,7 +87,7 @@ TEST_F(LocalRuntimeTest, HandsInboundsToThePanelsOwnServers) {
       {"vless", "tuic", {"tuic follows 7"}, {"RemoveInbound in-1"}},
       {"tuic", "vless", {"tuic follows 7"}, {"AddInbound in-1"}},
       {"mtproto", "mtproto", {"mtproto follows 7"}, {}},
-      {"tuic", "amneziawg", {"tuic follows 7", "amneziawg follows 7"}, {}},
+      {"tuic", "amneziawg", {"tuic follows 7", "amneziawg follows 7"}, {"RemoveInbound in-1"}},
       {"amneziawg", "mtproto", {"amneziawg follows 7", "mtproto follows 7"}, {}},
   };
   Start();

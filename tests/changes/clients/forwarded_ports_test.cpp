@@ -22,7 +22,9 @@ class ForwardedPortsOfClientsTest : public test::ChangesTest {
 
   std::int64_t add(Inbound inbound) {
     inbound.Settings.Text = R"({"server": {"subnetIp": "10.8.1.0"}})";
-    return Changes().Inbounds.AddInbound(inbound, Sender::Panel).value().Id;
+    const auto added = Changes().Inbounds.AddInbound(inbound, Sender::Panel);
+    EXPECT_TRUE(added) << added.error().Text;
+    return added ? added->Id : 0;
   }
 
   static Client with(const std::string& email, const std::string& ports) {
