@@ -78,7 +78,8 @@ Result<void> CheckForwardedPorts(store::Write& write, const ClientsEdit& edit,
   for (const Client& client : clients)
     if (const std::string conflict = store::FindForwardConflict(inUse, client.ForwardedPorts.value_or(""));
         !conflict.empty())
-      return FailAt({"forwardedPorts"}, "amneziawg: forwardedPorts collides with {}\n", conflict);
+      return FailAt({"forwardedPorts", "taken", conflict}, "amneziawg: forwardedPorts collides with {}\n",
+                    conflict);
   return {};
 }
 

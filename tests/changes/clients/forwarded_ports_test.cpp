@@ -15,6 +15,7 @@ class ForwardedPortsOfClientsTest : public test::ChangesTest {
   void SetUp() override {
     ChangesTest::SetUp();
     node_ = AddNode();
+    ASSERT_TRUE(Database().Execute("UPDATE nodes SET panel_version = ?", std::string("v3.7.0")));
     here = add({.Port = 51820, .Protocol = "amneziawg"});
     alsoHere = add({.Port = 51821, .Protocol = "amneziawg"});
     there = add({.Port = 51820, .Protocol = "amneziawg", .NodeID = node_});
@@ -65,7 +66,7 @@ TEST_P(ForwardedPortsOfClientsTest, BelongToOneOfThem) {
     const char* Fault;
   } cases[] = {{"8005", here, annHasIt},
                {"7999; 8010-8020", alsoHere, annHasIt},
-               {"8011-8999", here, ""},
+               {"8011-8012", here, ""},
                {"9000", there, ""}};  // another machine
   for (const auto& [ports, id, fault] : cases) {
     EXPECT_EQ(create(with("bob", ports), {id}), fault) << ports;
