@@ -1,6 +1,8 @@
 #include "wiring/host.h"
 
 #include "base/process/version.h"
+#include "base/text/text.h"
+#include "store/inbounds/served.h"
 
 namespace wiring {
 namespace {
@@ -15,6 +17,20 @@ core::RefusedInbounds unservedBy(const Servers& servers) {
   for (const runtime::ProtocolSync* one : servers.All)
     for (const auto& [tag, reason] : one->Servers.Unserved()) unserved.push_back({tag, reason});
   return unserved;
+}
+
+// Returns the REALITY inbounds whose clients can't connect by what the pages tell, which is silent about a
+// short outage of a site.
+core::RefusedInbounds withoutSite(db::Handle& database, const host::Troubles& troubles) {
+  const auto told = troubles.find(host::Part::Reality);
+  core::RefusedInbounds inbounds;
+  if (told == troubles.end() || told->second.empty()) return inbounds;
+  for (const Inbound& inbound : store::GetServedStreams(database).value_or(std::vector<Inbound>())) {
+    const std::string beginning = fmt::format("inbound {}: ", Quoted(inbound.Tag));
+    for (const std::string_view line : LinesOf(told->second))
+      if (line.starts_with(beginning)) inbounds.push_back({inbound.Tag, std::string(line)});
+  }
+  return inbounds;
 }
 
 }  // namespace
@@ -36,7 +52,13 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
       LoadChecks(host::Machine(), hooks.Publish),
       Hindrances({.Database = storage.Database,
                   .Xray = core.Xray,
-                  .GetUnserved = [&servers] { return unservedBy(servers); },
+                  .GetUnserved =
+                      [&storage, &servers, troubles = hooks.GetTroubles] {
+                        core::RefusedInbounds unserved = unservedBy(servers);
+                        std::ranges::move(withoutSite(storage.Database, troubles()),
+                                          std::back_inserter(unserved));
+                        return unserved;
+                      },
                   .GetNodes = hooks.GetNodes,
                   .GetBeyondIPs = hooks.GetBeyondIPs,
                   .HasRefusedDevice = hooks.HasRefusedDevice},

@@ -60,6 +60,10 @@ class ToldServiceTest : public test::ApiTest {
     ApiTest::TearDown();
   }
 
+  wiring::Wings::Hooks Hooks() override {
+    return {.GetTroubles = [this] { return troubles; }};
+  }
+
   void execute(const std::string& sql, const auto&... args) {
     const auto done = Database().Execute(sql, args...);
     ASSERT_TRUE(done) << done.error().Text;
@@ -91,6 +95,7 @@ class ToldServiceTest : public test::ApiTest {
   }
 
   test::Discord discord;
+  host::Troubles troubles;  // as above each page
 
  private:
   static std::string described(const json::value& client) {
@@ -286,6 +291,19 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   EXPECT_EQ(Panel().Host.Hindrances.Troubles(),
             (host::Troubles{{Part::Nodes, "away\nstopped"},
                             {Part::LeftOut, "inbound \"oslo\": port 1005 is taken"}}));
+}
+
+TEST_P(ToldServiceTest, WhereRealityLacksItsSiteNobodyIsServed) {
+  addClient("posing", {addInbound("web", 0)});
+  addClient("plain", {addInbound("web-2", 0)});
+  troubles = {{host::Part::Reality, "inbound \"web\": 127.0.0.1:9: connection failed"}};
+  Panel().Host.Hindrances.Look();
+  EXPECT_EQ(told("posing"), (Told{"leftOut", "leftOut", "Server not working", "⛔ Server isn't working",
+                                  "Server isn't working"}));
+  EXPECT_EQ(told("plain"), (Told{"", "", "", "", "Enabled"}));
+  troubles.clear();
+  Panel().Host.Hindrances.Look();
+  EXPECT_EQ(told("posing"), (Told{"", "", "", "", "Enabled"}));
 }
 
 TEST_ON_BOTH_ENGINES(ToldServiceTest);

@@ -29,6 +29,7 @@ std::vector<Posing> posingOf(const std::vector<Inbound>& inbounds) {
     const json::value& reality = At(stream, "realitySettings");
     const auto names = Elements(reality, "serverNames");
     const std::string address = JoinHostPort(site->Host, site->Port);
+    // The pages and the list of clients find the inbound by these words.
     posing.push_back({.Name = fmt::format("inbound {}: {}", Quoted(inbound.Tag), address),
                       .Target = {.Address = address,
                                  .ServerName = names.empty() ? "" : std::string(TextOf(&names[0])),
