@@ -8,6 +8,7 @@
 #include "base/threads/errand.h"
 #include "core/watchdog.h"
 #include "host/log_files.h"
+#include "host/trouble_log.h"
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
@@ -158,8 +159,10 @@ Scheduler::Job releaseMemory(wiring::Wings& wings) {
 }
 
 Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
-  return [&wings, &hub](const Context& context) {
-    hub.Broadcast("status", ToJson(wings.Host.Monitor.RefreshStatus()));
+  return [&wings, &hub, log = std::make_shared<host::TroubleLog>()](const Context& context) {
+    const host::Status status = wings.Host.Monitor.RefreshStatus();
+    hub.Broadcast("status", ToJson(status));
+    log->Note(status);
     wings.Host.Monitor.CoreMetrics.Sample(wings.Storage.Now(), context);  // last, as it may take 1.5 s
   };
 }

@@ -41,6 +41,10 @@ void Troubles::SetLeftOut(RefusedInbounds leftOut) {
   for (const RefusedPart& inbound : leftOut)
     if (std::ranges::find(known_.LeftOut, inbound) == known_.LeftOut.end())
       logger::Error("Inbound {}: left out, {}", Quoted(inbound.Tag), inbound.Reason);
+  // A core that is down tells nothing of them.
+  for (const RefusedPart& inbound : known_.LeftOut)
+    if (known_.Failure.empty() && !std::ranges::count(leftOut, inbound.Tag, &RefusedPart::Tag))
+      logger::Info("Inbound {}: no longer left out", Quoted(inbound.Tag));
   known_.LeftOut = std::move(leftOut);
 }
 

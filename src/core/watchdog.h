@@ -41,8 +41,9 @@ class CheckXrayRunningJob {
     if (!xray_.DidXrayCrash()) return starts_.Reset();
     if (!starts_.IsDue()) return;
     const auto started = xray_.RestartXray(Force::No);
-    if (started) return starts_.Reset();
-    logger::Error("Restart xray failed: {}", started.error().Text);
+    if (!started) return logger::Error("Restart xray failed: {}", started.error().Text);
+    starts_.Reset();
+    logger::Info("Xray runs again");
   }
 
  private:

@@ -25,6 +25,21 @@ Event eventOf(const char* type, const Node& node, const NodeHeartbeat& heartbeat
                                  .XrayError = heartbeat.XrayError}};
 }
 
+// For the panel's log, which tells what happened while nobody looked.
+void logTransition(const Event& event, const NodeHeartbeat& heartbeat) {
+  if (event.Type == "node.up") return logger::Info("Node {} is back", event.Source);
+  logger::Warning("Node {} is away: {}", event.Source, heartbeat.LastError);
+}
+
+// A core that was stopped on purpose, or restarts, is no news.
+void logCore(const Node& before, const NodeHeartbeat& heartbeat) {
+  const bool hadFailed = before.XrayState == "error";
+  if (!hadFailed && heartbeat.XrayState == "error")
+    logger::Warning("The core of node {} is down: {}", before.Name, heartbeat.XrayError);
+  if (hadFailed && heartbeat.XrayState == "running")
+    logger::Info("The core of node {} runs again", before.Name);
+}
+
 }  // namespace
 
 // Storing ---------------------------------------------------------------------------------------------------
@@ -178,10 +193,12 @@ std::vector<Event> NodeHeartbeatJob::transitions(const std::vector<Node>& nodes,
     now = known == health_.end() ? Health{.DownNotified = node.DownNotified} : known->second;
     const bool isUp = heartbeats[i].Status == "online";
     now.Failures = isUp ? 0 : now.Failures + 1;
+    logCore(node, heartbeats[i]);
     const bool changes = isUp ? now.DownNotified : !now.DownNotified && now.Failures >= threshold;
     if (!changes) continue;
     now.DownNotified = !isUp;
     events.push_back(eventOf(isUp ? "node.up" : "node.down", node, heartbeats[i]));
+    logTransition(events.back(), heartbeats[i]);
     saveDownNotified(node.Id, now.DownNotified);
   }
   health_ = std::move(health);

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <future>
 
+#include "base/logging/logger.h"
 #include "core/core_fixture.h"
 #include "core/program/executable.h"
 #include "support/small_server.h"
@@ -79,6 +80,7 @@ TEST_F(RefusalsTest, AStartLeavesOutTheInboundsThatFailUntilTheyAreMended) {
   other.reset();
   xray.PayDebts();
   EXPECT_THAT(xray.GetHealth().LeftOut, IsEmpty());
+  EXPECT_THAT(logger::GetLogs(20, "info"), testing::Contains(HasSubstr("\"taken\": no longer left out")));
   EXPECT_THAT(standin.Calls(), testing::Contains("AddInbound taken"));
   EXPECT_EQ(Id(), first);
 }

@@ -3,6 +3,7 @@
 #include <boost/pfr.hpp>
 #include <gmock/gmock.h>
 
+#include "base/logging/logger.h"
 #include "db/record.h"
 #include "model/events.h"
 #include "support/small_node.h"
@@ -161,6 +162,33 @@ TEST_P(HeartbeatTest, AnnouncesADownfallOnceAlsoOverARestart) {
   small.Succeed(statusCall, "{}");
   EXPECT_THAT(run(), ElementsAre("node.up far"));
   EXPECT_THAT(run(), IsEmpty());
+}
+
+TEST_P(HeartbeatTest, TheLogTellsOnceWhenANodeGoesAndComes) {
+  test::SmallNode small;
+  const auto answer = [&](const char* state) {
+    small.Succeed(statusCall, fmt::format(R"({{"xray":{{"state":"{}","errorMsg":"no memory"}}}})", state));
+  };
+  add(small, "far");
+  logger::Info("from here on");
+  const std::function<void()> steps[] = {
+      [&] { answer("running"); }, [&] { small.Refuse(statusCall, "it is being updated"); },
+      [&] { answer("running"); }, [&] { answer("stop"); },
+      [&] { answer("error"); },   [&] { answer("running"); },
+  };
+  for (const auto& step : steps) {
+    step();
+    run();
+    run();
+  }
+  std::vector<std::string> lines;
+  for (const std::string& line : logger::GetLogs(100, "info")) {
+    if (line.contains("from here on")) break;
+    lines.insert(lines.begin(), line.substr(line.find(" - ") + 3));
+  }
+  EXPECT_THAT(lines, ElementsAre("Node far is away: remote returned success=false: it is being updated",
+                                 "Node far is back", "The core of node far is down: no memory",
+                                 "The core of node far runs again"));
 }
 
 TEST_P(HeartbeatTest, ManyNodesMakeOneEvent) {

@@ -182,11 +182,15 @@ void XrayMetricsService::watchHealth(const Snapshots& snapshots, std::int64_t th
     if (snapshot.LastTryTime == 0 || snapshot.LastTryTime == health.LastTry) continue;
     health.LastTry = snapshot.LastTryTime;
     if (snapshot.Alive) {
-      if (health.Notified) add("outbound.up", snapshot, "");
+      if (health.Notified) {
+        add("outbound.up", snapshot, "");
+        logger::Info("Outbound {} works again", Quoted(tag));
+      }
       health.FailStreak = 0;
       health.Notified = false;
     } else if (++health.FailStreak >= threshold && !health.Notified) {
       add("outbound.down", snapshot, snapshot.Delay < 0 ? "probe failed" : "");
+      logger::Warning("Outbound {} gets no answers", Quoted(tag));
       health.Notified = true;
     }
   }
