@@ -2,6 +2,7 @@
 
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
+#include "base/text/text.h"
 #include "net/client_stream.h"
 #include "net/dial.h"
 #include "runtime/node/headers.h"
@@ -47,11 +48,22 @@ struct NetRates {
   }
 };
 
+struct Trouble {
+  std::string Part;
+  std::string Reason;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&Trouble::Part>("part"), Key<&Trouble::Reason>("reason")};
+    return fields;
+  }
+};
+
 struct PanelStatus {
   double Cpu = 0;
   std::vector<std::string> UnavailableMetrics;
   Memory Mem;
   CoreStatus Xray;
+  std::vector<Trouble> Troubles;
   std::string PanelVersion;
   std::string PanelGuid;
   std::int64_t Uptime = 0;
@@ -64,6 +76,7 @@ struct PanelStatus {
         Key<&PanelStatus::UnavailableMetrics>("unavailableMetrics"),
         Nested<&PanelStatus::Mem>("mem"),
         Nested<&PanelStatus::Xray>("xray"),
+        Nested<&PanelStatus::Troubles>("troubles"),
         Key<&PanelStatus::PanelVersion>("panelVersion"),
         Key<&PanelStatus::PanelGuid>("panelGuid"),
         Key<&PanelStatus::Uptime>("uptime"),
@@ -103,6 +116,22 @@ std::vector<std::string> presentableWords(std::vector<std::string> words) {
   words.resize(std::min(words.size(), most));
   for (std::string& word : words) word = runtime::Presentable(word);
   return words;
+}
+
+// Returns why inbounds aren't served, by tag. A REALITY inbound whose site is away runs, but lets nobody in.
+std::map<std::string, std::string> unservedIn(const PanelStatus& status) {
+  constexpr std::string_view before = "inbound \"", after = "\": ";
+  std::map<std::string, std::string> unserved;
+  for (const core::RefusedPart& inbound : status.Xray.LeftOut)
+    unserved.emplace(inbound.Tag, runtime::Presentable(inbound.Reason));
+  for (const auto& [part, reason] : status.Troubles) {
+    if (part != "reality") continue;
+    for (const std::string_view line : LinesOf(reason))
+      if (const auto end = line.find(after); line.starts_with(before) && end != line.npos)
+        unserved.emplace(line.substr(before.size(), end - before.size()),
+                         runtime::Presentable(line.substr(end + after.size())));
+  }
+  return unserved;
 }
 
 // Returns the first of them. Pages and this panel's own masters get them every few seconds, too.
@@ -176,8 +205,7 @@ NodeHeartbeat Prober::probe(const Context& context, const Node& node,
   beat.XrayError = runtime::Presentable(status->Xray.ErrorMsg);
   beat.ClockAheadSecs = clockAheadSecs(*answer, clock_());
   beat.Guid = guidIn(*status);
-  for (const core::RefusedPart& inbound : status->Xray.LeftOut)
-    beat.LeftOut.emplace(inbound.Tag, runtime::Presentable(inbound.Reason));
+  beat.LeftOut = unservedIn(*status);
   beat.BeyondIPs = fewNames(status->BeyondIPs);
   beat.Process = answer->GetHeader(runtime::NodeTransport::SenderHeader);
   return beat;

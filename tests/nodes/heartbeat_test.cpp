@@ -109,6 +109,19 @@ TEST_P(HeartbeatTest, EveryFigureOfANodeArrives) {
   for (const std::string_view metric : nodes::NodeMetrics) EXPECT_EQ(points(id, metric), 1) << metric;
 }
 
+TEST_P(HeartbeatTest, ANodeTellsWhichInboundsServeNobody) {
+  test::SmallNode small;
+  small.Succeed(statusCall, R"({"xray":{"leftOut":[{"tag":"taken","reason":"port 5 is taken"}]},"troubles":[
+      {"part":"reality","reason":"inbound \"web\": a.example:443: timeout\ninbound \"tv\": b.example:443: refused"},
+      {"part":"endedCertificate","reason":"inbound \"old\": c.example"}]})");
+  const std::int64_t id = add(small, "far");
+  run();
+  EXPECT_THAT(
+      wings_->Nodes.Heartbeats.Services().at(id).LeftOut,
+      ElementsAre(testing::Pair("taken", "port 5 is taken"), testing::Pair("tv", "b.example:443: refused"),
+                  testing::Pair("web", "a.example:443: timeout")));
+}
+
 TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
   test::SmallNode small;
   const std::int64_t id = add(small, "far");
