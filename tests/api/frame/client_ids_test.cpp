@@ -108,6 +108,32 @@ TEST_P(ClientIdsTest, ManyAreFoundUnderAnyName) {
   EXPECT_EQ(everybody(), std::set<std::string>{"ann"});
 }
 
+TEST_P(ClientIdsTest, AnAnswerTellsTheIdsOfThoseWhomItNames) {
+  const json::object both = named({"ann", "anna"}, {anna, stranger});
+  const auto idIn = [](const json::object& answer, const char* list, const char* email) {
+    for (const json::value& client : Elements(answer.at("obj"), list))
+      if (FindText(client, "email") == email) return client.at("id").to_number<std::int64_t>();
+    return std::int64_t{};
+  };
+  json::object adjustment = both;
+  adjustment["addDays"] = 30;  // neither has an end
+  const json::object adjusted = Post("/clients/bulkAdjust", adjustment);
+  EXPECT_EQ(idIn(adjusted, "skipped", "anna"), anna);
+  EXPECT_EQ(idIn(adjusted, "skipped", "ann"), stranger);
+
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = 1, enable = FALSE"));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = 1"));
+  for (const char* path : {"/clients/bulkEnable", "/clients/bulkResetTraffic"}) {
+    const json::object answer = Post(path, both);
+    EXPECT_EQ(idIn(answer, "stillOff", "anna"), anna) << path;
+    EXPECT_EQ(idIn(answer, "stillOff", "ann"), stranger) << path;
+  }
+  EXPECT_EQ(idIn(Post(fmt::format("/clients/resetTraffic/ann?id={}", anna)), "stillOff", "anna"), anna);
+
+  const json::value nobody = Post("/clients/bulkDel", {{"emails", {"cleo"}}})["obj"];
+  EXPECT_FALSE(nobody.at("skipped").at(0).as_object().contains("id")) << nobody;
+}
+
 TEST_P(ClientIdsTest, WhoeverHasTheNameOfOneWhoIsGoneIsLeftAlone) {
   ASSERT_EQ(Post("/clients/del/anna")["success"], true);
   const auto before = test::Dump(Database());
