@@ -10,6 +10,7 @@
 #include "api/routes/tables.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
+#include "db/record.h"
 #include "runtime/node/headers.h"
 #include "store/nodes/pending.h"
 #include "store/panel/lead.h"
@@ -54,6 +55,25 @@ Answer handle(const Services& panel, const Route& route, web::Request& request) 
   return route.Handler(panel, request);
 }
 
+// Returns whether a client whom the request names by his id was renamed before anything was written. Then the
+// path has his new email.
+bool wasRenamed(const Services& panel, web::Request& request, const Answer& answer) {
+  if (answer.Value) return false;
+  const Error& error = answer.Value.error();
+  if (!error.Is(RenamedMeanwhile) && !error.Is(db::NotFound)) return false;
+  return FollowClient(panel, request).value_or(false) || error.Is(RenamedMeanwhile);
+}
+
+// Another program may rename clients without pause.
+Answer handleUntilFound(const Services& panel, const Route& route, web::Request& request) {
+  constexpr int mostAttempts = 100;
+  const store::Condition isMeant(CheckOfClient(request));
+  for (int attempts = 1;; ++attempts) {
+    Answer answer = handle(panel, route, request);
+    if (attempts == mostAttempts || !wasRenamed(panel, request, answer)) return answer;
+  }
+}
+
 // A refusal changes nothing, so whoever repeats the request may have better luck.
 std::chrono::milliseconds timeForRepeats(const Route& route, const Answer& answer) {
   if (!ChangesSomething(route) || !answer.Value || answer.Whole) return {};
@@ -74,7 +94,7 @@ web::Response run(const Services& panel, const Route& route, web::Request& reque
   const auto state = ShownState(panel, route, request);
   const store::Condition isAsSeen(CheckOfState(panel, route, request));
   const store::Condition hasGroup(CheckOfGroup(request));
-  Answer answer = found ? handle(panel, route, request) : Answer(found.error());
+  Answer answer = found ? handleUntilFound(panel, route, request) : Answer(found.error());
   if (!state && answer.Value) answer = state.error();
   const auto keptFor = timeForRepeats(route, answer);
   const bool isPending = answer.Value && !answer.Whole && changesInbounds(route) &&

@@ -6,15 +6,35 @@
 #include "wiring/storage.h"
 
 namespace api {
+namespace {
 
-Result<void> FollowClient(const Services& panel, web::Request& request) {
+tl::unexpected<Error> refuse(const char* field, const std::string& email, bool isThere) {
+  Error error = FailAt({field, "changed", email}, "{} is another client by now", email).value();
+  if (isThere) error.Kinds.push_back(&RenamedMeanwhile);
+  return tl::unexpected(std::move(error));
+}
+
+}  // namespace
+
+Result<bool> FollowClient(const Services& panel, web::Request& request) {
   const auto email = request.Parameters.find("email");
   const std::string id = request.Query("id");
-  if (email == request.Parameters.end() || id.empty()) return {};
+  if (email == request.Parameters.end() || id.empty()) return false;
   const auto number = ParseInteger(id);
   if (!number) return FailAt({"id", "format"}, "{} is no number", Quoted(id));
-  email->second = TRY(store::GetRecordByID(panel.Storage.Database, *number)).Email;
-  return {};
+  const std::string before =
+      std::exchange(email->second, TRY(store::GetRecordByID(panel.Storage.Database, *number)).Email);
+  return email->second != before;
+}
+
+store::Condition::Check CheckOfClient(const web::Request& request) {
+  const auto id = ParseInteger(request.Query("id"));
+  if (!id || !request.Parameters.contains("email")) return nullptr;
+  return [&request, id = *id](db::Handle& handle) -> Result<void> {
+    const std::string& email = request.Parameters.at("email");
+    if (TRY(store::GetRecordByID(handle, id)).Email == email) return {};
+    return refuse("id", email, true);
+  };
 }
 
 Result<store::Condition::Check> FollowClients(const Services& panel, std::vector<std::string>& emails,
@@ -30,7 +50,7 @@ Result<store::Condition::Check> FollowClients(const Services& panel, std::vector
     for (std::size_t i = 0; i < ids.size(); ++i) {
       const auto name = names.find(ids[i]);
       const bool isMeant = name == names.end() ? !owners.contains(emails[i]) : name->second == emails[i];
-      if (!isMeant) return FailAt({"ids", "changed", emails[i]}, "{} is another client by now", emails[i]);
+      if (!isMeant) return refuse("ids", emails[i], name != names.end());
     }
     return {};
   };

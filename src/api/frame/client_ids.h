@@ -14,9 +14,15 @@
 
 namespace api {
 
-// Puts the client's present email into the path if the query names an id. Fails with db::NotFound if he is
-// gone.
-Result<void> FollowClient(const Services& panel, web::Request& request);
+// Puts the client's present email into the path if the query names an id. Returns whether that is another
+// than before. Fails with db::NotFound if he is gone.
+Result<bool> FollowClient(const Services& panel, web::Request& request);
+
+// Refuses a write with RenamedMeanwhile if the email in the path isn't that of the client with the id.
+store::Condition::Check CheckOfClient(const web::Request& request);
+
+// Somebody has renamed a client since his email was looked up: the request may succeed if it is tried again.
+inline constexpr ErrorKind RenamedMeanwhile;
 
 inline constexpr const char* IdsMeaning =
     "optional: the number of each client, in the same order: then he is meant, whatever he is called by now. "
@@ -35,7 +41,8 @@ struct EmailsForm {
 
 // Puts the present emails of the clients with these ids into `emails`; those who are gone keep theirs.
 // Returns a check that refuses a write if one of the emails is somebody else's by then. The refusal blames
-// the value "ids", with the rule "changed". The lists must outlive the check. Without ids nothing is done.
+// the value "ids", with the rule "changed", and is RenamedMeanwhile if the client is still there. The lists
+// must outlive the check. Without ids nothing is done.
 Result<store::Condition::Check> FollowClients(const Services& panel, std::vector<std::string>& emails,
                                               const std::vector<std::int64_t>& ids);
 

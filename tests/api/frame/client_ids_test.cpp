@@ -134,6 +134,31 @@ TEST_P(ClientIdsTest, AnAnswerTellsTheIdsOfThoseWhomItNames) {
   EXPECT_FALSE(nobody.at("skipped").at(0).as_object().contains("id")) << nobody;
 }
 
+TEST_P(ClientIdsTest, WhoeverIsRenamedAgainAndAgainIsFound) {
+  const std::string token = "Bearer " + Panel().Access.ApiTokens.Create("other", "admin", 0)->Token;
+  const auto post = [&](const std::string& path, const json::value& body) {
+    const web::Response answer = Send({.Method = "POST",
+                                       .Target = "/panel/api/clients/" + path,
+                                       .Headers = {{"Authorization", token}},
+                                       .Body = CompactJson(body)});
+    return answer.Status == 200 && Json(answer.Body).at("success") == true ? "" : answer.Body;
+  };
+  std::atomic<bool> isOver = false;
+  auto renaming = std::async(std::launch::async, [&] {
+    int renames = 0;
+    for (; !isOver; ++renames)
+      EXPECT_EQ(post(fmt::format("update/ann?id={}", anna), {{"email", fmt::format("anna{}", renames)}}), "");
+    return renames;
+  });
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_EQ(post("bulkDisable", named({"ann"}, {anna})), "");
+    EXPECT_EQ(post(fmt::format("resetTraffic/ann?id={}", anna), json::object()), "");
+  }
+  isOver = true;
+  EXPECT_GT(renaming.get(), 0);
+  EXPECT_EQ(Get("/clients/get/ann")["obj"].at("client").at("enable"), true) << "she is a stranger";
+}
+
 TEST_P(ClientIdsTest, WhoeverHasTheNameOfOneWhoIsGoneIsLeftAlone) {
   ASSERT_EQ(Post("/clients/del/anna")["success"], true);
   const auto before = test::Dump(Database());
