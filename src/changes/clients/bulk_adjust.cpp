@@ -7,6 +7,7 @@
 #include "model/protocols/credentials.h"
 #include "model/protocols/readable.h"
 #include "store/clients/devices.h"
+#include "store/panel/made_changes.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/limits.h"
 
@@ -211,6 +212,7 @@ Result<void> Adjustment::Finish(store::Write& write) {
     changed_.insert(email);
     adjusted_ += !isLeftOut;
   }
+  if (changed_.empty()) return FailAs(store::NothingMade, "nobody has changed");
   TRY(store::SetClientLimits(write, limits));
   if (!tagged.empty()) TRY(store::SetClientsAdTag(write, tagged, *wishes_.AdTag));
   if (!devices.empty()) TRY(store::SetDeviceLimits(write, devices));

@@ -5,6 +5,7 @@
 
 #include "db/record.h"
 #include "model/clients/dates.h"
+#include "store/panel/made_changes.h"
 
 namespace changes {
 
@@ -18,16 +19,19 @@ Result<void> Selection::Change(const ClientLocks::Turn& turn, InboundClients& in
         found_.at(id) = TRY(operation.Edit(edit, wanted_.at(id)));
         return {};
       },
-      .Finish =
-          [&](store::Write& write) {
-            noteMissing();
-            return operation.Finish(write);
-          },
+      .Finish = [&](store::Write& write) -> Result<void> {
+        noteMissing();
+        TRY(operation.Finish(write));
+        if (Affected().empty()) return FailAs(store::NothingMade, "nobody has changed");
+        return {};
+      },
   };
   while (true) {
-    const auto refusals = TRY(inbounds.Change(turn, onInbounds));
-    if (refusals.empty()) return {};
-    for (const auto& [id, error] : refusals) {
+    const auto refusals = inbounds.Change(turn, onInbounds);
+    if (!refusals && refusals.error().Is(store::NothingMade)) return {};
+    TRY(refusals);
+    if (refusals->empty()) return {};
+    for (const auto& [id, error] : *refusals) {
       const Error refusal = FailAt({"inboundIds", "refused", std::to_string(id)}, error).value();
       for (const std::string& email : wanted_.at(id)) leftOut_.try_emplace(email, refusal);
     }

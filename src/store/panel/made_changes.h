@@ -18,6 +18,10 @@ Result<std::string> FindMade(db::Handle& handle, const std::string& key, UnixMs 
 // Says that this write makes the change.
 Result<void> NoteMade(Write& write, const Receipt& receipt);
 
+// A write that turns out to change nothing may end with this failure, so that no receipt stays: it would tell
+// whoever repeats the request that he has got what he asked for.
+inline constexpr ErrorKind NothingMade;
+
 // For a change that was refused after all.
 Result<void> ForgetMade(Write& write, const Receipt& receipt);
 

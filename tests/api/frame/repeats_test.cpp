@@ -290,6 +290,19 @@ TEST_P(RepeatsTest, AnotherProcessKnowsWhatWasMade) {
   EXPECT_EQ(extend("1").Status, 200);
   EXPECT_EQ(days(), 3);
 
+  // What nobody got isn't made, and may be ordered again.
+  const auto adjusted = [&](const char* key, const char* email) {
+    return test::Json(extend(key, email).Body).at("obj").at("adjusted");
+  };
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "endless"}));
+  EXPECT_EQ(adjusted("5", R"(["ben"])"), 0);
+  EXPECT_EQ(adjusted("6", R"(["endless"])"), 0);
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "ben", .ExpiryTime = start}));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET expiry_time = ? WHERE email = 'endless'", start));
+  EXPECT_EQ(adjusted("5", R"(["ben"])"), 1);
+  EXPECT_EQ(adjusted("6", R"(["endless"])"), 1);
+  EXPECT_EQ(extend("6", R"(["endless"])").Status, 410);
+
   // Its own repeat would find the name taken.
   const char* const group = "/clients/groups/create";
   EXPECT_EQ(test::Json(post("3", group, R"({"name":"a"})").Body).at("success"), true);
