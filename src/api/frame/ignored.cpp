@@ -42,6 +42,18 @@ class Search {
       if (name != "_csrf" && !membersOf(kind).contains(LowerAscii(name))) note(name);
   }
 
+  void InBody(const RecordKind& kind, std::string_view body) {
+    body.remove_prefix(std::min(body.find_first_not_of(" \t\r\n"), body.size()));
+    if (body.starts_with('{') || body.starts_with('[')) InJson(kind, body);
+    else InForm(kind, web::ParseForm(body));
+  }
+
+  void InQuery(const Route& route, const web::Request& request) {
+    const std::size_t start = std::min(request.Path().size() + 1, request.Target.size());
+    for (const auto& [name, value] : web::ParseForm(std::string_view(request.Target).substr(start)))
+      if (!isInQuery(route, name)) note(name);
+  }
+
  private:
   // By their names in lower case; those that are no records have no fields.
   using Members = std::unordered_map<std::string, RecordKind>;
@@ -57,6 +69,14 @@ class Search {
     for (const auto& [sent, shown] : shownAs)
       if (sent.Name == kind.Name) add(shown);
     return entry->second;
+  }
+
+  bool isInQuery(const Route& route, const std::string& name) {
+    if (name == "id") return std::string_view(route.Pattern).contains(":email");  // see FollowClient
+    if (name == "state") return route.Replaces;
+    const std::vector<std::string> names = Split(route.Query, ' ');
+    return std::ranges::count(names, name) ||
+           (route.QueryRecord.Fields && membersOf(route.QueryRecord).contains(LowerAscii(name)));
   }
 
   void inObject(const RecordKind& kind, std::string_view text, const std::string& path) {
@@ -78,12 +98,9 @@ class Search {
 }  // namespace
 
 std::vector<std::string> IgnoredMembers(const Route& route, const web::Request& request) {
-  const std::size_t start = request.Body.find_first_not_of(" \t\r\n");
-  if (!route.Body.Record.Fields || start == std::string::npos || web::IsMultipart(request)) return {};
-  const std::string_view body = std::string_view(request.Body).substr(start);
   Search search;
-  if (body.starts_with('{') || body.starts_with('[')) search.InJson(route.Body.Record, body);
-  else search.InForm(route.Body.Record, web::ParseForm(body));
+  search.InQuery(route, request);
+  if (route.Body.Record.Fields && !web::IsMultipart(request)) search.InBody(route.Body.Record, request.Body);
   return {search.Found.begin(), search.Found.end()};
 }
 

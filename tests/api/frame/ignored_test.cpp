@@ -40,6 +40,9 @@ TEST_P(IgnoredTest, AnAnswerNamesWhatIsMisspelt) {
       {"/inbounds/add",
        R"({"port":444,"protocol":"vless","settings":{"decryption":"none","own":1},"host":""})",
        {"host"}},
+      {"/clients/update/ann?id=1&sate=9f&knownGroup=", R"({"email":"ann","subId":"s"})", {"sate"}},
+      {"/clients/del/nobody?state=9f&keepTraffic=1", "{}", {"state"}},  // it knows none
+      {"/inbounds/setEnable/1?id=1&", R"({"enable":true})", {"id"}},
       {"/setting/update", R"({"pageSize":30,"pagesize":30,"pageLength":30})", {"pageLength"}},
   };
   for (const auto& [path, body, ignored] : cases)
@@ -48,7 +51,11 @@ TEST_P(IgnoredTest, AnAnswerNamesWhatIsMisspelt) {
   const char* form = "application/x-www-form-urlencoded";
   const web::Response answer =
       SendAsAdmin("POST", "/setting/apiTokens/create?q=1", form, "name=a&scope=monitor&expires=5&_csrf=x");
-  EXPECT_EQ(ignoredIn(Json(answer.Body).as_object()), std::vector<std::string>{"expires"});
+  EXPECT_EQ(ignoredIn(Json(answer.Body).as_object()), (std::vector<std::string>{"expires", "q"}));
+
+  EXPECT_EQ(ignoredIn(Get("/clients/list/paged?filtre=depleted&pageSize=5&bare=1")),
+            std::vector<std::string>{"filtre"});
+  EXPECT_THAT(ignoredIn(Get("/inbounds/get/1?bare=1")), IsEmpty());
 }
 
 TEST_P(IgnoredTest, AMisspeltCertificateClearsNothing) {
