@@ -29,8 +29,11 @@ web::Response refuseStranger(const web::Request& request) {
 }
 
 web::Response refuseScope() {
-  return {.Status = 403,
-          .Body = R"({"msg":"this API token is not permitted to access this endpoint","success":false})"};
+  web::Response refusal{
+      .Status = 403,
+      .Body = R"({"msg":"this API token is not permitted to access this endpoint","success":false})"};
+  SayFault(refusal, {"Authorization", "scope"});
+  return refusal;
 }
 
 bool changesInbounds(const Route& route) {

@@ -72,7 +72,8 @@ TEST_P(FrameTest, HidesFromStrangers) {
       {{{"X-Requested-With", "XMLHttpRequest"}}, 401, ""},
       {{{"Authorization", Token("monitor")}},
        403,
-       R"({"msg":"this API token is not permitted to access this endpoint","success":false})"},
+       R"({"msg":"this API token is not permitted to access this endpoint","success":false,)"
+       R"("fault":{"field":"Authorization","rule":"scope"}})"},
       {{{"Authorization", Token("admin")}}, 200, nullptr},
   };
   for (const auto& [headers, status, body] : cases) {

@@ -53,11 +53,19 @@ void say(web::Response& envelope, const std::string& name, const std::string& va
   envelope.Body.insert(envelope.Body.size() - 1, fmt::format(",\"{}\":{}", name, value));
 }
 
+bool asksForOne(const Route& route) {
+  return !ChangesSomething(route) && route.Reply.Record.Fields && !route.Reply.Record.IsList;
+}
+
 web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,
                          Answer answer) {
   if (answer.Whole) return *std::move(answer.Whole);
   const std::string message = messageOf(panel, route, request, answer);
-  if (answer.Value) return Envelope(true, message, *answer.Value);
+  if (answer.Value) {
+    web::Response found = Envelope(true, message, *answer.Value);
+    if (asksForOne(route) && answer.Value->Text.empty()) say(found, "missing", "true");
+    return found;
+  }
 
   const Error& error = answer.Value.error();
   const bool listsIssues = route.ListsIssues && error.Is(InvalidBody);

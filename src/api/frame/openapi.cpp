@@ -300,7 +300,9 @@ std::string groupOf(const Route& route) {
 json::object describeRefusals() {
   const json::object told{
       {"type", "object"},
-      {"properties", json::object{{"success", typed("boolean")}, {"msg", typed("string")}}}};
+      {"properties", json::object{{"success", typed("boolean")},
+                                  {"msg", typed("string")},
+                                  {"fault", json::object{{"$ref", "#/components/schemas/Fault"}}}}}};
   const auto refusal = [&](std::string_view description) {
     json::object answer = content("application/json", told);
     answer["description"] = description;

@@ -31,7 +31,7 @@ struct Wishes {
 Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
   Wishes wishes{.Days = adjustment.AddDays, .Bytes = adjustment.AddBytes, .LimitHwid = adjustment.LimitHwid};
   if (__builtin_mul_overflow(adjustment.AddDays, 86'400'000, &wishes.Time))
-    return Fail("addDays is out of range\n");
+    return FailAt({"addDays", "range"}, "addDays is out of range\n");
   const std::string flow = Trim(adjustment.Flow);
   if (flow == "none") wishes.Flow = "";
   else if (!flow.empty()) {
@@ -44,7 +44,7 @@ Result<Wishes> wishesOf(const BulkAdjustment& adjustment) {
     TRY(CheckAdTag(adTag));
     wishes.AdTag = LowerAscii(adTag);
   }
-  if (wishes == Wishes()) return Fail("no adjustment specified\n");
+  if (wishes == Wishes()) return FailAt({"addDays", "required"}, "no adjustment specified\n");
   return wishes;
 }
 

@@ -76,7 +76,7 @@ TEST_P(ClientsApiTest, AClientComesChangesAndGoes) {
   EXPECT_EQ(post("del/ann"), missing(failed("client \"ann\" not found in any inbound or client record\n")));
   EXPECT_EQ(Written(ParseJson(get("get/ann")).value().at("fault")),
             Written(R"({"field":"email","rule":"unknown"})"));
-  EXPECT_EQ(get("traffic/ann"), said(""));
+  EXPECT_EQ(get("traffic/ann"), missing(said("")));
 }
 
 TEST_P(ClientsApiTest, APathWithANulNamesNobody) {
@@ -96,8 +96,8 @@ TEST_P(ClientsApiTest, WhoIsNotThereIsMissing) {
       path.replace(name, std::strlen(":email"), "nobody");
       if (path.ends_with(":id")) path.replace(path.size() - 3, 3, "1");
       const json::value answer = test::Json(SendAsAdmin(route.Method, path, "application/json", body).Body);
-      // Somebody who isn't there has no traffic and no addresses either.
-      EXPECT_NE(answer.at("success"), answer.as_object().contains("missing")) << path << answer;
+      // Somebody who isn't there has no addresses either.
+      EXPECT_TRUE(answer.at("success") == true || answer.as_object().contains("missing")) << path << answer;
     }
   EXPECT_EQ(Get("/clients/get/subId/none")["missing"], true);
 }
@@ -266,7 +266,7 @@ TEST_P(ClientsApiTest, AnEndInSecondsIsRefused) {
 TEST_P(ClientsApiTest, WhoeverIsStillOffIsNamedWithTheRule) {
   constexpr std::int64_t day = 86'400'000;
   const auto off = [](const char* reason, const char* rule) {
-    return fmt::format(R"("stillOff":[{{"email":"ann","reason":"{}","rule":"{}"}}]}})", reason, rule);
+    return fmt::format(R"("stillOff":[{{"email":"ann","reason":"{}","rule":"{}","id":1}}]}})", reason, rule);
   };
   const std::string ended = off("expired", "ended"), usedUp = off("quota used up", "usedUp"),
                     switchedOff = off("switched off", "off");
@@ -395,8 +395,9 @@ TEST_P(ClientsApiTest, ManyClientsAtOnce) {
   EXPECT_EQ(post("bulkEnable", R"({"emails":["ann"]})"), gave(R"({"changed":1})"));
   EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"],"addDays":3})"),
             gave(R"({"adjusted":0,"skipped":[{"email":"ann","reason":"unlimited expiry",)"
-                 R"("fault":{"field":"expiryTime","rule":"unlimited"}}]})"));
-  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"]})"), failed("no adjustment specified\n"));
+                 R"("fault":{"field":"expiryTime","rule":"unlimited"},"id":1}]})"));
+  EXPECT_EQ(post("bulkAdjust", R"({"emails":["ann"]})"),
+            failed("no adjustment specified\n", R"({"field":"addDays","rule":"required"})"));
   EXPECT_EQ(post("bulkDetach", R"({"emails":["ann"],"inboundIds":[1]})"),
             gave(R"({"detached":["ann"],"skipped":null,"errors":null})"));
   EXPECT_EQ(post("delDepleted"), gave(R"({"deleted":0})"));
