@@ -23,6 +23,7 @@ class Condition {
   Condition(const Condition&) = delete;
 
  private:
+  friend class Aside;
   friend class Writer;
   static Condition*& ofThisThread() {
     thread_local Condition* condition = nullptr;
@@ -41,6 +42,18 @@ class Condition {
 
   Check check_;  // null once a write has committed
   Condition* const outer_;
+};
+
+// As long as it lives, the writes of this thread depend on no earlier condition, and fulfil none. For what is
+// written on the way to a change, such as counted traffic.
+class Aside {
+ public:
+  Aside() : conditions_(std::exchange(Condition::ofThisThread(), nullptr)) {}
+  ~Aside() { Condition::ofThisThread() = conditions_; }
+  Aside(const Aside&) = delete;
+
+ private:
+  Condition* const conditions_;
 };
 
 }  // namespace store

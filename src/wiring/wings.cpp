@@ -3,6 +3,7 @@
 #include "base/logging/logger.h"
 #include "core/assembly/relays.h"
 #include "core/template/dns.h"
+#include "store/condition.h"
 #include "store/nodes/data_id.h"
 #include "subscription/routing/payload.h"
 #include "subscription/xray/client_template.h"
@@ -74,6 +75,7 @@ void Wings::tellCore(std::int64_t inboundId, const std::vector<runtime::Admitted
 }
 
 void Wings::bookTraffic() {
+  const store::Aside aside;
   std::ignore = Core.Xray.ReadCounters();  // what it can't read now, its job reads later
   for (changes::ServerTraffic& servers : Traffic.OwnServers) servers.Collect();
   Traffic.Charge.BookTraffic();
