@@ -124,6 +124,25 @@ test('what has the focus hands it on when it goes', async () => {
   await isAt(page.getByRole('button', { name: 'Add the first client' }))
 })
 
+test('in a form, what has just done its work hands the focus to no other control', async () => {
+  const panel = await startPanel({ withCore: false })
+  for (let index = 1; index <= 9; index++) await addInbound(panel, `Home ${index}`)
+  const page = await visit('panel/clients?add=1', { panel })
+  const { dialog, field } = operate(page)
+  await dialog.getByText('Home 3').waitFor()
+  const ticked = () => dialog.locator('[role=group] :checked').count()
+  await dialog.getByRole('button', { name: 'Select all 9' }).press('Enter')
+  assert.equal(await ticked(), 9)
+  await dialog.getByText('9 selected').waitFor()
+  await dialog.getByRole('button', { name: 'Clear selection' }).press('Enter')
+  await page.waitForTimeout(1200) // whatever waits for an answer may have the focus back within a second
+  await page.keyboard.press('Enter')
+  assert.equal(await ticked(), 0)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Space')
+  assert.equal(await ticked(), 1)
+})
+
 test('a screen reader tells what a search finds, how many are selected, and what a question asks', async () => {
   const panel = await startPanel({ withCore: false })
   await addClients(panel, [await addInbound(panel, 'Home')], ['anna', 'hugo', 'hugo-2'])

@@ -39,8 +39,12 @@ function inNextRow({ gone, parent, before }: Gap) {
   const [left, right] = [gone, next].map((row) => (row ? controlsIn(row) : []))
   return right!.at(left!.indexOf(focused!) - left!.length) ?? right!.at(-1) // the first row may lack "Move up"
 }
-/** In what stood before it, or around it. */
+/** Enter or Space would press what nobody chose, and a form has much that they change unseen. */
+const isInForm = (place: Element) => Boolean(place.closest('form'))
+
+/** In what stood before it, or around it. In a form it is the gap itself, from where Tab goes on. */
 function nearby({ parent, before }: Gap) {
+  if (isInForm(parent)) return Object.assign(parent as HTMLElement, { tabIndex: -1 })
   const places: Element[] = []
   for (let place = before; place; place = place.previousElementSibling) places.push(place)
   for (let place: Element | null = parent; place; place = place.parentElement) {
@@ -55,7 +59,7 @@ function moveOn(changes: MutationRecord[]) {
   if (focused.isConnected) return isUsable(focused) && focused.focus({ preventScroll: true })
   gap = gapIn(changes)
   if (!gap || gap.gone.matches('dialog')) return // a dialog gives the focus back by itself
-  const next = inNextRow(gap)
+  const next = isInForm(gap.parent) ? undefined : inNextRow(gap)
   if (!next && gap.parent.closest('[aria-busy=true]')) return // other rows are on their way
   ;(next ?? nearby(gap)).focus({ preventScroll: true })
 }
@@ -67,9 +71,13 @@ function look() {
   if (isUsable(focused)) note()
   else setTimeout(stepAside, 1000, focused)
 }
-/** From "Next page" on the last one to "Previous page". What waits for an answer is disabled with its neighbours. */
+/**
+ * From "Next page" on the last one to "Previous page". What waits for an answer is disabled with its neighbours. In a
+ * form, Tab goes on from where it was.
+ */
 function stepAside(from: HTMLElement) {
   if (focused !== from || !from.isConnected || isUsable(from) || document.activeElement !== document.body) return
+  if (isInForm(from)) return
   controlsIn(from.parentElement!).find(isSeen)?.focus({ preventScroll: true })
 }
 
@@ -83,7 +91,7 @@ export function giveFocus(place: HTMLElement) {
 /**
  * Whatever has the focus may go: a row is deleted, a button has done its work, a bar is busy. Who works by keyboard or
  * listens would begin anew at the top of the page. From now on the focus moves on to what is nearest: the next row, the
- * one before, or the button that adds one.
+ * one before, or the button that adds one. In a form it never comes to a control by itself.
  */
 export function keepFocus() {
   addEventListener('focusin', ({ target }) => note(target as HTMLElement))
