@@ -269,7 +269,7 @@ onPage('a new inbound is shown on whatever page it is, and offers the first clie
   await on.field('Name').fill('fourth')
   await on.finish()
   await on.lists('office', 'fourth')
-  await on.row('fourth').getByRole('link', { name: 'Add the first client' }).click()
+  await on.row('fourth').locator('a:focus', { hasText: 'Add the first client' }).press('Enter')
   assert.ok(await on.dialog.getByLabel('fourth').isChecked())
 })
 
