@@ -160,3 +160,19 @@ test('a screen reader tells what a search finds, how many are selected, and what
   const about = (dialog) => document.getElementById(dialog.getAttribute('aria-describedby')).textContent
   assert.match(await page.getByRole('dialog').evaluate(about), /from all inbounds/)
 })
+
+test('a screen reader tells what became of a single client, which the page shows by itself', async () => {
+  const panel = await startPanel({ withCore: false })
+  await addClients(panel, [await addInbound(panel, 'Home')], ['anna', 'hugo'])
+  const page = await visit('panel/clients', { panel, prepare: (page) => page.addInitScript(listen) })
+  const { choose, field, finish } = operate(page)
+  const hears = (words) =>
+    until(() => page.evaluate((words) => heard.some((one) => words === one.replace(/[\u2066-\u2069]/g, '')), words))
+  await choose('hugo', 'Disable')
+  await finish('Disable 1 client')
+  await hears('Disabled: hugo')
+  await choose('anna', 'Edit')
+  await field('Traffic quota').fill('5')
+  await finish()
+  await hears('Changed: anna')
+})

@@ -4,7 +4,7 @@ import { change, wasMadeBefore } from './change.svelte'
 import { between, count, isolated } from './format.svelte'
 import { t, type TextKey } from './i18n.svelte'
 import { live } from './live.svelte'
-import { toast } from './toast.svelte'
+import { say, toast } from './toast.svelte'
 
 export interface Skipped {
   name: string
@@ -79,7 +79,8 @@ export const resultOf = (action: TextKey, done: Done) =>
  */
 export function tell(action: TextKey, done: Done, skipped: Skipped[] = [], warning = '', result = '') {
   const isFault = Boolean(skipped.length || warning)
-  if (!isFault && (wasMadeBefore() || (!result && showsItself(action, done)))) return
+  if (!isFault && wasMadeBefore()) return
+  if (!isFault && !result && showsItself(action, done)) return say(resultOf(action, done))
   const held = result || (done.length || !isFault ? resultOf(action, done) : '')
   toast([held, reasonsOf(skipped), warning].filter(Boolean).join(' · '), isFault ? 'error' : undefined)
 }
