@@ -292,3 +292,26 @@ test('the menu marks where unsaved changes are, and the entry of a page that is 
     assert.equal(await menu(page).locator('[aria-current]').innerText(), entry)
   }
 })
+
+test('whoever jumps to a word finds what is called so on any page, before a search for a client', async () => {
+  const page = await visit('panel/', { panel: await startPanel({ withCore: false }) })
+  await page.locator('figure').first().waitFor()
+  const jump = page.getByRole('combobox', { name: 'A page, a client or a setting' })
+  for (const [word, first] of [
+    ['password', 'New password · Account'],
+    ['backup', 'Download backup · Settings'],
+    ['log', 'Panel log · Overview'],
+    ['token', 'API tokens · Account'],
+    ['nodes', 'Nodes'],
+  ]) {
+    await page.keyboard.press('Control+k')
+    await jump.fill(word)
+    assert.equal(await page.getByRole('option').first().innerText(), first)
+    await page.keyboard.press('Escape')
+    await jump.waitFor({ state: 'detached' })
+  }
+  await page.keyboard.press('Control+k')
+  await jump.fill('backup')
+  await jump.press('Enter')
+  await page.getByRole('button', { name: 'Download backup' }).waitFor()
+})

@@ -273,6 +273,8 @@ test('the search finds settings on all pages, by name, help text and key', async
     ['botfather', 'Bot token'],
     ['subClashPath', 'Path'],
     ['ENDING soon', '“Ending soon” before expiry'],
+    ['backup', 'Download backup'],
+    ['login', 'Two-factor login'],
   ]) {
     await page.getByLabel('Search all settings').fill(word)
     await page.getByText(label, { exact: true }).first().waitFor()
