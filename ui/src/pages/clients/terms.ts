@@ -1,5 +1,5 @@
 // What a notice says after clients were extended.
-import { bytes, count, date, duration, leftToRight } from '../../lib/format.svelte'
+import { bytes, date, duration, leftToRight } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { listOf } from '../../lib/outcome'
 import { DAY } from '../../lib/units'
@@ -10,7 +10,7 @@ import { endOf } from './state'
 const withTerms = (names: string[], terms: (string | 0 | false)[]) =>
   `${listOf(names)}: ${terms.filter(Boolean).join(' · ')}`
 
-const moreDays = (days: number) => (days > 0 ? t('form.days', { days: count(days) }) : duration((days * DAY) / 1000))
+const moreDays = (days: number) => (days > 0 ? t('form.days', { days }) : duration((days * DAY) / 1000))
 const moreTraffic = (amount: number) => leftToRight((amount > 0 ? '+' : '-') + bytes(Math.abs(amount)))
 
 /**
