@@ -97,7 +97,8 @@ test('what cuts clients off stands first, with the inbound at fault, and all els
   await addInbound(panel, 'Home')
   const certificates = endedCertificates.map((one) => ({ certificate: one.split('\n'), key: endedKey.split('\n') }))
   const tls = { network: 'tcp', security: 'tls', tlsSettings: { certificates } }
-  await addInbound(panel, 'Trial', 'vless', { streamSettings: tls })
+  for (const name of ['Trial', 'Second', 'Third', 'Fourth'])
+    await addInbound(panel, name, 'vless', { streamSettings: tls })
   const page = await visit('panel/nodes', { panel })
   const others = banner(page).getByRole('group')
   await others.locator('summary').getByText("The Telegram bot doesn't work").waitFor()
@@ -109,6 +110,7 @@ test('what cuts clients off stands first, with the inbound at fault, and all els
 
   const notice = banner(page).locator('.card').filter({ hasText: 'A certificate has ended' })
   await notice.getByRole('link', { name: 'Inbound Trial' }).first().waitFor()
+  await notice.getByText('… +1').first().waitFor()
   await notice.getByRole('link', { name: 'Details' }).click()
   const { row } = operate(page)
   for (const name of ['ended', 'older'])
