@@ -88,8 +88,10 @@ onInbounds('a new domain for MTProto is offered to clients by what their links n
   await on.finish('Cancel')
   await edit('three.example')
   await on.agree('still name one.example', 'Change the links')
-  const { secret } = await clientOf(on.panel, 'anna')
-  assert.equal(Buffer.from(secret.slice(34), 'hex').toString(), 'three.example')
+  await until(async () => {
+    const { secret } = await clientOf(on.panel, 'anna')
+    return Buffer.from(secret.slice(34), 'hex').toString() === 'three.example'
+  })
 })
 
 const addProxies = async (panel) => (await addInbound(panel, 'office', 'http'), await addInbound(panel, 'unused'))
