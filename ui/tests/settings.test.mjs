@@ -131,7 +131,7 @@ test('what is wrong with a saved setting is told, and blocks no other', async ()
 
 test('what is refused is shown, also in a folded part, until it is changed', async () => {
   const page = await visit('panel/settings', { panel })
-  const rare = page.locator('summary').first()
+  const rare = page.locator('section summary').first()
   const listen = page.getByLabel('Listen on')
   await rare.click()
   await listen.fill('192.0.2.1')
