@@ -44,7 +44,8 @@ export function noticesOf(status?: Status) {
     cutsOff: cutting.includes(part),
   }))
   const lead = status?.lead
-  if (lead && lead !== 'doubts') // in a moment, it knows
+  if (lead && lead !== 'doubts')
+    // in a moment, it knows
     notices.push({
       text: `lead.${lead}`,
       answer: lead === 'older' ? 'lead.isRight' : 'lead.takeOver',
