@@ -314,6 +314,11 @@ test('whoever jumps to a word finds what is called so on any page, before a sear
   }
   await page.keyboard.press('Control+k')
   await jump.fill('backup')
+  await jump.press('Enter')
+  await page.getByRole('button', { name: 'Download backup' }).waitFor()
+  await page.keyboard.press('Control+k')
+  await jump.fill('backup')
   await page.getByRole('option').first().click()
+  await jump.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Download backup' }).waitFor()
 })
