@@ -423,10 +423,9 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
   Router.Answer = [](const std::string& call) { return call.ends_with("ann") ? Fail("no") : Result<void>(); };
   Now += 2 * Day;
   EXPECT_FALSE(Use());
-  EXPECT_THAT(Calls(),
-              UnorderedElementsAre("local: AddAccount web ann", "local: AddAccount web bob",
-                                   "local: ApplyLocalServer 3", "node 1: UpdateClient tunnel ann",
-                                   "node 2: UpdateClient far ann"));
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: AddAccount web ann", "local: AddAccount web bob",
+                                            "local: ApplyLocalServer 3", "node 1: UpdateClient tunnel ann",
+                                            "node 2: UpdateClient far ann"));
   EXPECT_EQ(State("ann"), "on, 29 days left, 0 bytes");
   EXPECT_TRUE(IsDirty(node));
   EXPECT_EQ(Restarts(), 3);
