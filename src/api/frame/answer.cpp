@@ -54,7 +54,7 @@ void say(web::Response& envelope, const std::string& name, const std::string& va
 }
 
 bool asksForOne(const Route& route) {
-  return !ChangesSomething(route) && route.Reply.Record.Fields && !route.Reply.Record.IsList;
+  return route.Reply.Record.Fields && !route.Reply.Record.IsList && !ChangesSomething(route);
 }
 
 web::Response toResponse(const Services& panel, const Route& route, const web::Request& request,

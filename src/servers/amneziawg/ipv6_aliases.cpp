@@ -85,9 +85,10 @@ void Ipv6Aliases::perform(const Task& task) const {
   const auto& [adds, alias] = task;
   Command command{
       .Program = "ip",
-      .Arguments = {"-6", "addr", adds ? "add" : "del", alias.Address + "/128", "dev", alias.Interface},
+      .Arguments = {"-6", "addr", adds ? "replace" : "del", alias.Address + "/128", "dev", alias.Interface},
       .Environment = {{"LC_ALL", "C"}}};
-  if (adds) command.Arguments.push_back("nodad");  // so that it can be used at once
+  // So that it can be used at once, and the system chooses it for nobody else's connections.
+  if (adds) command.Arguments.insert(command.Arguments.end(), {"nodad", "preferred_lft", "0"});
   const auto finished = run_(command);
   const std::string words =
       fmt::format(fmt::runtime(adds ? "alias IPv6 address {} onto {}" : "remove IPv6 alias {} from {}"),

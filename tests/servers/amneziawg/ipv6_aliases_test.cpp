@@ -43,7 +43,9 @@ TEST(Ipv6AliasesTest, StandOnTheInterfaceWhileAnInboundWantsThem) {
     Ipv6Aliases aliases(run);
     const auto standing = [&] {
       aliases.Wait();
-      const std::string all = run({.Program = "ip", .Arguments = {"-6", "addr"}})->Output;
+      // The system chooses these for nobody else's connections.
+      const std::string all =
+          run({.Program = "ip", .Arguments = {"-6", "addr", "show", "deprecated"}})->Output;
       std::string found;
       for (const char* address : {"fd00::2", "fd00::3"})
         if (all.contains(address)) found += address;
