@@ -67,7 +67,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
       Nodes(Storage, Core, Host, Runtime, Changes, Traffic, hooks.Publish) {}
 
-void Wings::tellCore(std::int64_t inboundId, const std::vector<runtime::Admitted>& clients) {
+void Wings::tellCore(std::int64_t inboundId, const std::vector<runtime::ServedClient>& clients) {
   std::vector<json::object> relayed;
   for (const auto& [row, email] : clients)
     relayed.push_back(core::RelayedClient(Servers.Password, row, email));

@@ -52,7 +52,7 @@ struct Wings {
   wiring::Nodes Nodes;
 
  private:
-  void tellCore(std::int64_t inboundId, const std::vector<runtime::Admitted>& clients);
+  void tellCore(std::int64_t inboundId, const std::vector<runtime::ServedClient>& clients);
 
   // See changes::Hooks::BookTraffic.
   void bookTraffic();

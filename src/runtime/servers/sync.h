@@ -34,11 +34,11 @@ class ProtocolSync {
 };
 
 // Tells the core whom the server of an inbound is about to let in, as far as it doesn't know yet.
-struct Admitted {
+struct ServedClient {
   std::int64_t TrafficID = 0;  // of the traffic row; 0 if unknown
   std::string Email;
 };
-using TellCore = std::function<void(std::int64_t inboundId, const std::vector<Admitted>& clients)>;
+using TellCore = std::function<void(std::int64_t inboundId, const std::vector<ServedClient>& clients)>;
 
 // Each protocol derives a class from this one, and says how an inbound is read. `clients` is the member of an
 // Instance that lists the clients; each has an `Email` and a `TrafficID`.
@@ -56,7 +56,7 @@ class ServerSync : public ProtocolSync {
   Result<void> Apply(std::int64_t inboundId) override {
     return servers_.Follow(inboundId, [&]() -> Result<std::vector<Instance>> {
       std::vector<Instance> instances = TRY(readAll(inboundId));
-      if (tellCore_) tellCore_(inboundId, admittedTo(instances));
+      if (tellCore_) tellCore_(inboundId, clientsOf(instances));
       return instances;
     });
   }
@@ -94,8 +94,8 @@ class ServerSync : public ProtocolSync {
     return instances;
   }
 
-  static std::vector<Admitted> admittedTo(const std::vector<Instance>& instances) {
-    std::vector<Admitted> admitted;
+  static std::vector<ServedClient> clientsOf(const std::vector<Instance>& instances) {
+    std::vector<ServedClient> admitted;
     for (const Instance& instance : instances)
       for (const auto& client : instance.*clients) admitted.push_back({client.TrafficID, client.Email});
     return admitted;
