@@ -31,25 +31,20 @@ NamedClients::NamedClients(const std::vector<std::string>& emails)
         return {};
       }) {}
 
-std::vector<SkippedById> NamedClients::Tell(std::vector<changes::SkippedClient> skipped) const {
-  std::vector<SkippedById> told;
-  for (changes::SkippedClient& client : skipped) {
-    const std::int64_t id = idOf(client.Email);
-    told.push_back({std::move(client), id});
-  }
+template <class ById, class Client>
+std::vector<ById> NamedClients::withIds(const std::vector<Client>& clients) const {
+  std::vector<ById> told;
+  for (const Client& client : clients) told.push_back({client, ValueIn(ids_, client.Email).value_or(0)});
   return told;
 }
 
-std::vector<StillOffById> NamedClients::Tell(std::vector<changes::StillOffClient> off) const {
-  std::vector<StillOffById> told;
-  for (changes::StillOffClient& client : off) {
-    const std::int64_t id = idOf(client.Email);
-    told.push_back({std::move(client), id});
-  }
-  return told;
+std::vector<SkippedById> NamedClients::Tell(const std::vector<changes::SkippedClient>& skipped) const {
+  return withIds<SkippedById>(skipped);
 }
 
-std::int64_t NamedClients::idOf(const std::string& email) const { return ValueIn(ids_, email).value_or(0); }
+std::vector<StillOffById> NamedClients::Tell(const std::vector<changes::StillOffClient>& off) const {
+  return withIds<StillOffById>(off);
+}
 
 std::span<const Field> ClientChange::Fields() {
   static constexpr Field fields[] = {

@@ -26,11 +26,12 @@ class NamedClients {
  public:
   explicit NamedClients(const std::vector<std::string>& emails);
 
-  std::vector<SkippedById> Tell(std::vector<changes::SkippedClient> skipped) const;
-  std::vector<StillOffById> Tell(std::vector<changes::StillOffClient> off) const;
+  std::vector<SkippedById> Tell(const std::vector<changes::SkippedClient>& skipped) const;
+  std::vector<StillOffById> Tell(const std::vector<changes::StillOffClient>& off) const;
 
  private:
-  std::int64_t idOf(const std::string& email) const;
+  template <class ById, class Client>
+  std::vector<ById> withIds(const std::vector<Client>& clients) const;
 
   std::unordered_map<std::string, std::int64_t> ids_;
   const store::Condition noting_;

@@ -68,32 +68,33 @@ json::array onlyPublicAddresses() {
   return {block, json::object{{"action", "allow"}}};
 }
 
+// Adds a copy of the outbound, once, with another setting. Returns its tag.
+std::string addTwin(Draft& draft, const json::value& outbound, std::string tag, const char* key,
+                    json::value setting) {
+  if (draft.FindOutbound(tag)) return tag;
+  json::object twin = outbound.get_object();
+  twin["tag"] = tag;
+  EnsureObject(twin, "settings")[key] = std::move(setting);
+  draft.Outbounds.get_array().push_back(std::move(twin));
+  return tag;
+}
+
 }  // namespace
 
 std::string AddPublicOutbound(Draft& draft, std::string_view tag) {
   const json::value* const outbound = draft.FindOutbound(tag);
   if (!outbound || !isPrivateWay(*outbound)) return "";
-  std::string twinTag = PublicTwinOf(tag);
-  if (draft.FindOutbound(twinTag)) return twinTag;
-  json::object twin = outbound->get_object();
-  twin["tag"] = twinTag;
-  json::object& settings = EnsureObject(twin, "settings");
-  if (isLoopback(*outbound)) settings["inboundTag"] = PublicTwinOf(FindText(settings, "inboundTag"));
-  else settings["finalRules"] = onlyPublicAddresses();
-  draft.Outbounds.get_array().push_back(std::move(twin));
-  return twinTag;
+  if (!isLoopback(*outbound))
+    return addTwin(draft, *outbound, PublicTwinOf(tag), "finalRules", onlyPublicAddresses());
+  const std::string_view inboundTag = FindText(At(*outbound, "settings"), "inboundTag");
+  return addTwin(draft, *outbound, PublicTwinOf(tag), "inboundTag", json::value(PublicTwinOf(inboundTag)));
 }
 
 std::string AddPrivateOutbound(Draft& draft, std::string_view tag) {
   const json::value* const outbound = draft.FindOutbound(tag);
   if (!outbound || isLoopback(*outbound) || !isPrivateWay(*outbound)) return "";
-  std::string twinTag = PrivateTwinOf(tag);
-  if (draft.FindOutbound(twinTag)) return twinTag;
-  json::object twin = outbound->get_object();
-  twin["tag"] = twinTag;
-  EnsureObject(twin, "settings")["finalRules"] = json::array{json::object{{"action", "allow"}}};
-  draft.Outbounds.get_array().push_back(std::move(twin));
-  return twinTag;
+  return addTwin(draft, *outbound, PrivateTwinOf(tag), "finalRules",
+                 json::array{json::object{{"action", "allow"}}});
 }
 
 std::string AddPublicBalancer(Draft& draft, std::string_view tag) {

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::size_t adTagDigits = 32;
-constexpr std::size_t longestSocksUser = 255;
+constexpr std::size_t longestServedEmail = 255;
 
 Credential credentialOf(std::string_view protocol) { return ProtocolOf(protocol).ClientCredential; }
 
@@ -24,15 +24,15 @@ void fill(std::string& member, const auto& draw) {
   if (member.empty()) member = draw();
 }
 
-// The panel's own servers log in to their relays with the email as the SOCKS user name.
-Result<void> checkSocksUser(std::string_view protocol, const Client& client) {
+// Nodes of earlier versions can't serve longer ones over the panel's own servers.
+Result<void> checkServedEmail(std::string_view protocol, const Client& client) {
   const ProtocolInfo& info = ProtocolOf(protocol);
   if (!info.Relays.Count) return {};
   const bool mayBeEmpty = protocol == "amneziawg";
-  if (client.Email.size() <= longestSocksUser && (mayBeEmpty || !client.Email.empty())) return {};
+  if (client.Email.size() <= longestServedEmail && (mayBeEmpty || !client.Email.empty())) return {};
   return FailAt({"email", client.Email.empty() ? "required" : "max"},
                 "{} client email must contain {} {} UTF-8 bytes", info.OwnServer,
-                mayBeEmpty ? "at most" : "1 to", longestSocksUser);
+                mayBeEmpty ? "at most" : "1 to", longestServedEmail);
 }
 
 Result<void> checkEmail(const Client& client) {
@@ -121,13 +121,13 @@ Result<void> CheckAdTag(std::string_view adTag) {
 }
 
 Result<void> CheckCredentials(std::string_view protocol, const Client& client) {
-  TRY(checkSocksUser(protocol, client));
+  TRY(checkServedEmail(protocol, client));
   TRY(checkEmail(client));
   return checkIdentityAndSecrets(protocol, client);
 }
 
 Result<void> CheckChangedCredentials(std::string_view protocol, const Client& client) {
-  TRY(checkSocksUser(protocol, client));
+  TRY(checkServedEmail(protocol, client));
   TRY(checkIdentity(protocol, client));
   TRY(checkEmail(client));
   return protocol == "mtproto" ? CheckAdTag(client.AdTag) : Result<void>();
@@ -139,7 +139,7 @@ Result<void> CheckBroughtCredentials(std::string_view protocol, const Client& cl
   TRY(checkIdentityAndSecrets(protocol, client));
   if (protocol == "shadowsocks" && client.Email.empty()) return Fail("empty client ID\n");
   if (protocol == "tuic" && client.Email.empty()) return Fail("empty client email\n");
-  return checkSocksUser(protocol, client);
+  return checkServedEmail(protocol, client);
 }
 
 Result<void> WriteClientEntry(std::string_view protocol, const json::value& settings, const Client& client,

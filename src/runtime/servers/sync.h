@@ -33,11 +33,12 @@ class ProtocolSync {
   ~ProtocolSync() = default;
 };
 
-// Tells the core whom the server of an inbound is about to let in, as far as it doesn't know yet.
 struct ServedClient {
   std::int64_t TrafficID = 0;  // of the traffic row; 0 if unknown
   std::string Email;
 };
+
+// Tells the core whom the server of an inbound is about to let in, as far as it doesn't know yet.
 using TellCore = std::function<void(std::int64_t inboundId, const std::vector<ServedClient>& clients)>;
 
 // Each protocol derives a class from this one, and says how an inbound is read. `clients` is the member of an
@@ -95,10 +96,10 @@ class ServerSync : public ProtocolSync {
   }
 
   static std::vector<ServedClient> clientsOf(const std::vector<Instance>& instances) {
-    std::vector<ServedClient> admitted;
+    std::vector<ServedClient> all;
     for (const Instance& instance : instances)
-      for (const auto& client : instance.*clients) admitted.push_back({client.TrafficID, client.Email});
-    return admitted;
+      for (const auto& client : instance.*clients) all.push_back({client.TrafficID, client.Email});
+    return all;
   }
 
   // Removes the clients that have used up their traffic or time, and the inbounds that then have none. Tells
