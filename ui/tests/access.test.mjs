@@ -62,7 +62,7 @@ test('whatever the Tab key reaches, and each item of a menu, has an edge while i
   }
   await page.goto(`${sampled.site}panel/clients`)
   await page.getByRole('button', { name: 'Actions' }).first().press('Enter')
-  await page.getByRole('menuitem').first().waitFor()
+  await page.locator('[role=menuitem]:focus').waitFor()
   for (const item of await page.getByRole('menuitem').all()) {
     assert.equal(await page.evaluate(hiddenFocus), '', await item.innerText())
     await page.keyboard.press('ArrowDown')
@@ -104,7 +104,7 @@ test('what has the focus hands it on when it goes', async () => {
   const actions = (name) => row(name).getByRole('button', { name: 'Actions' })
   async function remove(name) {
     await actions(name).press('Enter')
-    await page.getByRole('menuitem', { name: 'Edit' }).waitFor()
+    await page.locator('[role=menuitem]:focus').waitFor()
     await page.keyboard.press('End')
     await page.keyboard.press('Enter')
     await page.getByRole('dialog').getByRole('button', { name: 'Delete 1 client' }).press('Enter')

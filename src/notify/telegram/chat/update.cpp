@@ -35,6 +35,7 @@ Message ParseMessage(const json::value& message) {
           .ChatType = textAt(chat, "type"),
           .From = parseUser(At(message, "from")),
           .Text = textAt(message, "text"),
+          .Caption = textAt(message, "caption"),
           .MediaGroup = textAt(message, "media_group_id"),
           .PhotoId = sizes.empty() ? "" : textAt(sizes.back(), "file_id"),
           .Picked = parsePicked(message)};

@@ -29,6 +29,7 @@ struct Message {
   std::string ChatType;  // "private", "group" ...
   User From;
   std::string Text;
+  std::string Caption;  // of a picture or document
   std::string MediaGroup;  // what the messages of an album have in common
   std::string PhotoId;  // of the largest size
   std::optional<PickedUsers> Picked;

@@ -63,10 +63,10 @@ class Router {
   void Take(Update update);
 
  private:
-  // Chat, message and data.
-  using PressedButton = std::tuple<std::int64_t, std::int64_t, std::string>;
+  // Chat, message, caption and data. Whoever sees what came of a press means the next one anew.
+  using PressedButton = std::tuple<std::int64_t, std::int64_t, std::string, std::string>;
   static PressedButton buttonOf(const CallbackQuery& press) {
-    return {press.Source.Chat, press.Source.Id, press.Data};
+    return {press.Source.Chat, press.Source.Id, press.Source.Caption, press.Data};
   }
 
   bool isAdmin(std::int64_t user) const;

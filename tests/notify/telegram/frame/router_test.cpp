@@ -230,6 +230,18 @@ TEST_F(RouterTest, AButtonActsOnceUntilItsScreenHasChanged) {
   EXPECT_EQ(waiting_, 4);
 }
 
+TEST_F(RouterTest, WhoeverSeesWhatCameOfAPressMeansTheNextOne) {
+  Anna.Say("/start");
+  Anna.WaitFor("Welcome");
+  int presses = 0;
+  for (const char* text : {"before", "after"}) {
+    screens_.Show({Anna.Id, Patience::Admin}, {.Text = Html(text)});
+    Anna.SendPress("linger");
+    awaitLingering(++presses);
+  }
+  goOn();
+}
+
 TEST_F(RouterTest, OneCardChangesOneThingWhoeverPressesItAgain) {
   for (test::Person* person : {&Anna, &Dora}) person->Say("/start"), person->WaitFor("Welcome");
   const std::string outdated =
