@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "support/http_client.h"
+#include "web/http.h"
 
 namespace test {
 
@@ -27,7 +28,11 @@ void Wire::serve(Peer& peer) {
     }
     line.Send(*request);
     Answer answer = line.ReadAnswer();
-    if (HidesClock) answer.Head = std::regex_replace(answer.Head, std::regex("\r\nDate:[^\r]*"), "");
+    if (HidesClock) {
+      const UnixMs shown = ShownTime;
+      answer.Head = std::regex_replace(answer.Head, std::regex("\r\nDate:[^\r]*"),
+                                       shown ? "\r\nDate: " + web::HttpDate(shown / 1000) : "");
+    }
     if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
     send(peer, answer.Head + answer.Body);
   }

@@ -45,10 +45,9 @@ class RenewalsTest : public test::NodePanelsTest {
     for (int i = 0; i < 3; ++i) {
       for (const RunningPanel* node : nodes_) node->Panel->Wings.Traffic.Charge.EnforceLimits();
       master_->Panel->Wings.Traffic.Charge.EnforceLimits();
+      wires_[0]->ShownTime = ahead_ ? now_ + ahead_ : 0;
       for (const std::int64_t id : ids_) {
         probe(id);
-        ASSERT_TRUE(master().Storage.Database.Execute("UPDATE nodes SET clock_ahead_secs = ? WHERE id = ?",
-                                                      id == ids_[0] ? ahead_ / 1000 : 0, id));
         master().Nodes.Sync.Run(Context(), id, {.GlobalTraffic = i == 2});
       }
       now_ += 5'000;

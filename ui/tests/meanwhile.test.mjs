@@ -390,6 +390,7 @@ onCore('nobody is asked about the template on a page that he has opened since', 
   await on.press('Save')
   await on.page.getByRole('link', { name: 'Clients' }).click()
   await on.choose('anna', 'Edit')
+  await on.dialog.waitFor()
   await arrive()
   assert.equal(await on.page.getByRole('dialog').count(), 1)
   assert.equal((await templateOf(on.panel)).log.loglevel, 'error')

@@ -63,7 +63,7 @@ test('a list is subscribed to, its outbounds are tested, and a rule leads to the
   await entry(page, 'sub1-alive').getByText(/\d ms/).waitFor()
   assert.deepEqual(await page.locator('li strong').getByText('sub1-').allInnerTexts(), ['sub1-alive', 'sub1-dead'])
   await page.setViewportSize({ width: 390, height: 844 })
-  const { width } = await entry(page, 'sub1-dead').locator('.summary').boundingBox()
+  const { width } = await until(() => entry(page, 'sub1-dead').locator('.summary').boundingBox())
   assert.ok(width > 195, 'on a phone the failure leaves no room for the name')
   await page.setViewportSize({ width: 1280, height: 800 })
 

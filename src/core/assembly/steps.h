@@ -34,8 +34,8 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 // rules send them there.
 //
 // The core blocks private addresses by itself, but not for what comes through an inbound of SOCKS or HTTP. So
-// their traffic goes to copies of the outbounds and balancers that block them
-// (public_twins.h), unless the rule for it names addresses or hosts. Call it before HideCorePorts.
+// their traffic goes to copies of the outbounds and balancers that block them (public_twins.h), unless the
+// rule for it names addresses or hosts. Call it before HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);
 
 // Leads clients of the panel's own servers to private addresses wherever a rule names them, as it always has:
