@@ -309,6 +309,7 @@ test('the page follows the panel to its new port and path', async () => {
   const port = await freePort()
   await page.getByLabel('Port').fill(String(port))
   await save(page).click()
+  await page.route('**/csrf-token', (route) => route.fulfill(), { times: 1 }) // as of a panel that is slow to stop
   await page.getByRole('button', { name: 'Restart now' }).click()
   await page.waitForURL(`http://127.0.0.1:${port}/demo/panel/settings`)
 

@@ -94,10 +94,15 @@ async function back(here: URL, own: URL, { endsLogin, astray }: Outlook) {
   // Another path, name or scheme hides our login, and without one no greeting tells whether the panel is there.
   const seesLogin = own.pathname === base && own.hostname === location.hostname && own.protocol === location.protocol
   const known = seesLogin && !endsLogin
+  const moves = own.href !== here.href
   const from = Date.now()
-  while (!(await answers(here.href))) {
+  let silent = false
+  for (;;) {
     const waited = Date.now() - from
-    if (waited > OLD_ONLY && own.href !== here.href) {
+    // A panel that is slow to stop still answers under the address that it is about to leave.
+    if (!(await answers(here.href))) silent = true
+    else if (silent || !moves || waited > OLD_ONLY) return here
+    if (waited > OLD_ONLY && moves) {
       restart.address = own.href
       restart.astray = Boolean(astray)
       if ((await greets(own.href)) || (waited > LEAP_AFTER && !known && !astray)) return own
@@ -105,7 +110,6 @@ async function back(here: URL, own: URL, { endsLogin, astray }: Outlook) {
     restart.late = waited > TELL_AFTER
     await sleep(PAUSE)
   }
-  return here
 }
 
 export const readPlace = () => api.post<Place>('setting/all')
