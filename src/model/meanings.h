@@ -7,6 +7,7 @@ inline constexpr const char* InUnixMsOrNever = "Unix time in milliseconds; 0: ne
 inline constexpr const char* InUnixSeconds = "Unix time in seconds";
 inline constexpr const char* InPercent = "in percent";
 
+inline constexpr const char* ClientIdMeaning = "the client's number, which stays his under any name";
 inline constexpr const char* QuotaMeaning = "the quota in bytes; 0: unlimited";
 inline constexpr const char* EndMeaning =
     "when the client ends: Unix time in milliseconds; 0: never; negative: as many milliseconds after his "

@@ -23,7 +23,7 @@ class Wire {
 
   std::atomic<std::size_t> BytesPerSecond = 0;  // of the answers; 0 for no limit
   std::atomic<bool> HidesClock = false;  // of the panel, which then passes for right
-  std::atomic<UnixMs> ShownTime = 0;  // what a hidden clock shows all the same; 0: nothing
+  std::atomic<UnixMs> ShownTime = 0;  // what answers tell in place of a hidden clock; 0: nothing
 
   std::uint16_t Port() const { return server_.Port(); }
 

@@ -37,51 +37,17 @@ struct AdjustForm : changes::BulkAdjustment {
   }
 };
 
-struct AdjustedClients {
-  std::int64_t Adjusted = 0;
-  std::vector<SkippedById> Skipped;
-  std::vector<StillOffById> StillOff;
-
-  static std::span<const Field> Fields() {
-    static const std::vector<Field> fields =
-        WithMeaningsOf(changes::BulkAdjustResult::Fields(),
-                       std::array{Key<&AdjustedClients::Adjusted>("adjusted"),
-                                  Nested<&AdjustedClients::Skipped>("skipped").OmitEmpty(),
-                                  Nested<&AdjustedClients::StillOff>("stillOff").OmitEmpty()});
-    return fields;
-  }
-};
-
 Answer adjust(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<AdjustForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
-  const NamedClients named(form.Emails);
-  const auto done = TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
-  return AdjustedClients{done.Adjusted, named.Tell(done.Skipped), named.Tell(done.StillOff)};
+  return TRY(panel.Changes.BulkClients.BulkAdjust(form.Emails, form));
 }
-
-struct SwitchedClients {
-  std::int64_t Changed = 0;
-  std::vector<SkippedById> Skipped;
-  std::vector<StillOffById> StillOff;
-
-  static std::span<const Field> Fields() {
-    static const std::vector<Field> fields =
-        WithMeaningsOf(changes::BulkSetEnableResult::Fields(),
-                       std::array{Key<&SwitchedClients::Changed>("changed"),
-                                  Nested<&SwitchedClients::Skipped>("skipped").OmitEmpty(),
-                                  Nested<&SwitchedClients::StillOff>("stillOff").OmitEmpty()});
-    return fields;
-  }
-};
 
 template <bool enable>
 Answer setEnable(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
-  const NamedClients named(form.Emails);
-  const auto done = TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, enable));
-  return SwitchedClients{done.Changed, named.Tell(done.Skipped), named.Tell(done.StillOff)};
+  return TRY(panel.Changes.BulkClients.BulkSetEnable(form.Emails, enable));
 }
 
 struct DeleteForm : EmailsForm {
@@ -95,23 +61,10 @@ struct DeleteForm : EmailsForm {
   }
 };
 
-struct DeletedClients {
-  std::int64_t Deleted = 0;
-  std::vector<SkippedById> Skipped;
-
-  static std::span<const Field> Fields() {
-    static constexpr Field fields[] = {Key<&DeletedClients::Deleted>("deleted"),
-                                       Nested<&DeletedClients::Skipped>("skipped").OmitEmpty()};
-    return fields;
-  }
-};
-
 Answer removeClients(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<DeleteForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
-  const NamedClients named(form.Emails);
-  const auto done = TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
-  return DeletedClients{done.Deleted, named.Tell(done.Skipped)};
+  return TRY(panel.Changes.BulkClients.BulkDelete(form.Emails, form.KeepTraffic));
 }
 
 Answer createClients(const Services& panel, web::Request& request) {
@@ -183,7 +136,7 @@ Answer importClients(const Services& panel, web::Request& request) {
 
 struct ResetResult {
   std::int64_t Affected = 0;
-  std::vector<StillOffById> StillOff;
+  std::vector<changes::StillOffClient> StillOff;
 
   static std::span<const Field> Fields() {
     static constexpr Field fields[] = {
@@ -196,10 +149,8 @@ struct ResetResult {
 Answer resetTraffics(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<EmailsForm>(request));
   const store::Condition areMeant(TRY(FollowClients(panel, form.Emails, form.ClientIds)));
-  const NamedClients named(form.Emails);
   const std::int64_t affected = TRY(panel.Changes.ClientResets.BulkResetTraffic(form.Emails));
-  return ResetResult{affected,
-                     named.Tell(changes::FindStillOff(panel.Storage.Database, form.Emails, panel.Now()))};
+  return ResetResult{affected, changes::FindStillOff(panel.Storage.Database, form.Emails, panel.Now())};
 }
 
 Answer resetAllClientTraffics(const Services& panel, web::Request&) {
@@ -238,28 +189,28 @@ constexpr Route bulkClientRoutes[] = {
      .Failed = WentWrong,
      .Summary = "Give clients more or less time and traffic, another flow, ad tag or device limit",
      .Body = Shape<AdjustForm>(),
-     .Reply = Shape<AdjustedClients>()},
+     .Reply = Shape<changes::BulkAdjustResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkEnable",
      .Handler = setEnable<true>,
      .Failed = WentWrong,
      .Summary = "Switch clients on",
      .Body = Shape<EmailsForm>(),
-     .Reply = Shape<SwitchedClients>()},
+     .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDisable",
      .Handler = setEnable<false>,
      .Failed = WentWrong,
      .Summary = "Switch clients off",
      .Body = Shape<EmailsForm>(),
-     .Reply = Shape<SwitchedClients>()},
+     .Reply = Shape<changes::BulkSetEnableResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkDel",
      .Handler = removeClients,
      .Failed = WentWrong,
      .Summary = "Delete clients",
      .Body = Shape<DeleteForm>(),
-     .Reply = Shape<DeletedClients>()},
+     .Reply = Shape<changes::BulkDeleteResult>()},
     {.Method = "POST",
      .Pattern = "/clients/bulkCreate",
      .Handler = createClients,

@@ -5,6 +5,7 @@
 
 #include "db/record.h"
 #include "model/clients/dates.h"
+#include "model/meanings.h"
 #include "store/panel/made_changes.h"
 
 namespace changes {
@@ -96,10 +97,13 @@ std::vector<SkippedClient> Selection::Skipped(const People& changed) const {
   std::multimap<std::string, Error> reasons(leftOut_.begin(), leftOut_.end());
   for (const auto& [email, reason] : reports_)
     if (!IsLeftOut(email) || changed.contains(email)) reasons.emplace(email, reason);
+  std::unordered_map<std::string, std::int64_t> ids;
+  for (const ClientRecord& client : clients_) ids[client.Email] = client.Id;
   std::vector<SkippedClient> skipped;
   for (const auto& [email, reason] : reasons) {
-    skipped.push_back(SkippedFor(reason, email));
-    skipped.back().Changed = changed.contains(email);
+    SkippedClient& one = skipped.emplace_back(SkippedFor(reason, email));
+    one.Changed = changed.contains(email);
+    one.ClientId = ids[email];
   }
   return skipped;
 }
@@ -122,7 +126,8 @@ std::span<const Field> SkippedClient::Fields() {
                                      Nested<&SkippedClient::Fault>("fault"),
                                      Key<&SkippedClient::Changed>("changed")
                                          .Means("he got the rest of what was asked for: don't repeat that")
-                                         .OmitEmpty()};
+                                         .OmitEmpty(),
+                                     Key<&SkippedClient::ClientId>("id").Means(ClientIdMeaning).OmitEmpty()};
   return fields;
 }
 

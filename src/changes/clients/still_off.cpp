@@ -1,8 +1,11 @@
 #include "changes/clients/still_off.h"
 
 #include "base/logging/logger.h"
+#include "model/clients/emails_of.h"
 #include "model/clients/service.h"
+#include "model/meanings.h"
 #include "model/traffic/renewal.h"
+#include "store/directory/rows.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/rows.h"
 
@@ -36,6 +39,9 @@ std::vector<StillOffClient> FindStillOff(db::Handle& handle, const std::vector<s
       const std::string& rule = service.Hindrances.front().Reason;
       off.push_back({row.Email, reasonFor(rule), rule});
     }
+  auto records = store::ClientRecordsByEmail(handle, EmailsOf(off));
+  if (!logger::WarnIfFailed(records, "tell the ids of those who are still off"))
+    for (StillOffClient& client : off) client.ClientId = (*records)[client.Email].Id;
   std::ranges::sort(off, {}, &StillOffClient::Email);
   return off;
 }
@@ -43,7 +49,8 @@ std::vector<StillOffClient> FindStillOff(db::Handle& handle, const std::vector<s
 std::span<const Field> StillOffClient::Fields() {
   static constexpr Field fields[] = {
       Key<&StillOffClient::Email>("email"), Key<&StillOffClient::Reason>("reason"),
-      Key<&StillOffClient::Rule>("rule").Means("ended, usedUp or off: switched off by an operator")};
+      Key<&StillOffClient::Rule>("rule").Means("ended, usedUp or off: switched off by an operator"),
+      Key<&StillOffClient::ClientId>("id").Means(ClientIdMeaning).OmitEmpty()};
   return fields;
 }
 

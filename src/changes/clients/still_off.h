@@ -11,6 +11,7 @@ struct StillOffClient {
   std::string Email;
   std::string Reason;
   std::string Rule;  // Hindrance::Ended, UsedUp or Off
+  std::int64_t ClientId = 0;  // by the time that the answer is read, he may have another name
 
   static constexpr const char* Meaning = "those who aren't served all the same, and why";
   static std::span<const Field> Fields();

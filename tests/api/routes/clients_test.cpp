@@ -85,7 +85,6 @@ TEST_P(ClientsApiTest, APathWithANulNamesNobody) {
   EXPECT_EQ(Get("/clients/get/ann")["success"], true);
 }
 
-// The page sends back what it got, with what the operator has changed.
 TEST_P(ClientsApiTest, WhoIsNotThereIsMissing) {
   const std::string body = R"({"email":"nobody","inboundIds":[1],"externalLinks":[],"upload":1})";
   for (const auto& table : api::AllTables())
@@ -102,6 +101,7 @@ TEST_P(ClientsApiTest, WhoIsNotThereIsMissing) {
   EXPECT_EQ(Get("/clients/get/subId/none")["missing"], true);
 }
 
+// The page sends back what it got, with what the operator has changed.
 TEST_P(ClientsApiTest, LinksOfOthersAreShownAgain) {
   create("ann");
   EXPECT_EQ(post("ann/externalLinks", R"({"externalLinks":[{"value":"vless://1","remark":"far"}]})"),

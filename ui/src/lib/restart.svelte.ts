@@ -132,7 +132,7 @@ export async function restartPanel() {
   const place = await readPlace()
   const { webDomain } = place
   const astray = webDomain !== '' && !isInAddress(webDomain) && !(await leadsHere(webDomain))
-  await api.post('setting/restartPanel', {}) // it says that this is done
+  await api.post('setting/restartPanel', {})
   const address = await follow(place, { astray })
   if (astray || address.href !== location.origin + base) return open(address)
   restart.address = ''

@@ -44,8 +44,8 @@ export function noticesOf(status?: Status) {
     cutsOff: cutting.includes(part),
   }))
   const lead = status?.lead
+  // While it doubts, it will know in a moment.
   if (lead && lead !== 'doubts')
-    // in a moment, it knows
     notices.push({
       text: `lead.${lead}`,
       answer: lead === 'older' ? 'lead.isRight' : 'lead.takeOver',

@@ -63,7 +63,7 @@ class Router {
   void Take(Update update);
 
  private:
-  // Chat, message, caption and data. Whoever sees what came of a press means the next one anew.
+  // Chat, message, caption and data. Once the message says something else, a press is no repetition.
   using PressedButton = std::tuple<std::int64_t, std::int64_t, std::string, std::string>;
   static PressedButton buttonOf(const CallbackQuery& press) {
     return {press.Source.Chat, press.Source.Id, press.Source.Caption, press.Data};
