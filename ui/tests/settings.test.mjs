@@ -228,7 +228,7 @@ test('the directory is tried again when any of its settings was saved', async ()
   const page = await visit('panel/settings/directory', { panel })
   await page.locator('#set-ldapUserAttr').fill('uid')
   await save(page).click()
-  await page.getByRole('status').getByText('refused').waitFor()
+  await page.locator('span[role=status]', { hasText: 'refused' }).waitFor() // a banner may tell it, too
   await panel.post('setting/update', { ldapEnable: false })
 })
 
