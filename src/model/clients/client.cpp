@@ -126,6 +126,7 @@ constexpr Field allFields[] = {
         .OmitEmpty(),
     Key<&Client::CreatedAt>("created_at").Means(InUnixMs).OmitEmpty(),
     Key<&Client::UpdatedAt>("updated_at").Means(InUnixMs).OmitEmpty(),
+    Key<&Client::Dates>("dates").Means("when single values were changed; kept by the panels").OmitEmpty(),
 };
 
 // What may differ from inbound to inbound. An address or a forwarded port belongs to one tunnel, and not
@@ -139,7 +140,7 @@ constexpr std::string_view ownKeys[] = {"flow",       "privateKey",          "pu
 std::span<const Field> Client::Fields() { return allFields; }
 
 ClientValue KindOfValue(std::string_view key) {
-  if (key == "created_at" || key == "updated_at") return ClientValue::Time;
+  if (key == "created_at" || key == "updated_at" || key == "dates") return ClientValue::Time;
   return std::ranges::count(ownKeys, key) ? ClientValue::Own : ClientValue::Shared;
 }
 

@@ -40,6 +40,7 @@ struct Client {
   std::int64_t TrafficResetDay = 0;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
+  std::string Dates;  // of single values; see model/clients/dates.h
 
   static std::span<const Field> Fields();
 };

@@ -63,6 +63,7 @@ std::span<const Field> ClientRecord::Fields() {
       Column<&ClientRecord::SyncOrphanedAt>("sync_orphaned_at", nullptr),
       Column<&ClientRecord::CreatedAt>("created_at", "createdAt").Means(InUnixMs),
       Column<&ClientRecord::UpdatedAt>("updated_at", "updatedAt").Means(InUnixMs),
+      Column<&ClientRecord::Dates>("dates", nullptr),
   };
   static const std::vector<Field> fields = WithMeaningsOf(Client::Fields(), own);
   return fields;
@@ -92,6 +93,7 @@ ClientRecord ToRecord(const Client& client) {
   record.Group = Trim(client.Group);  // operations on groups expect it trimmed
   record.CreatedAt = client.CreatedAt;
   record.UpdatedAt = client.UpdatedAt;
+  record.Dates = client.Dates;
   if (client.ReverseTag) record.Reverse.Text = CompactJson(json::object{{"tag", *client.ReverseTag}});
   // A value that came from JSON is always accepted.
   if (client.KeepAlive) (void)record.SetKeepAlive(*client.KeepAlive);
@@ -104,6 +106,7 @@ Client ToClient(const ClientRecord& record) {
   client.ID = record.UUID;
   client.CreatedAt = record.CreatedAt;
   client.UpdatedAt = record.UpdatedAt;
+  client.Dates = record.Dates;
   if (!record.AllowedIPs.empty()) client.AllowedIPs = Split(record.AllowedIPs, ',');
   if (!record.ForwardedPorts.empty()) client.ForwardedPorts = record.ForwardedPorts;
   if (const KeepAliveValue keepAlive = record.KeepAlive(); !keepAlive.Text.empty())

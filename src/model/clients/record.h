@@ -43,6 +43,7 @@ struct ClientRecord {
   UnixMs SyncOrphanedAt = 0;
   UnixMs CreatedAt = 0;
   UnixMs UpdatedAt = 0;
+  std::string Dates;
 
   static constexpr const char* Table = "clients";
 
