@@ -30,7 +30,8 @@ std::function<Result<void>()> asErrand(Storage& storage, std::function<Result<vo
 
 }  // namespace
 
-Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Control& control, Hooks hooks)
+Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Traffic& traffic, Control& control,
+               Hooks hooks)
     : Downloads(outside.Http, outside.Proxy, host::Downloads::Options::Of(storage.Environment)),
       InstalledCore{
           .Executable = core::GetBinaryPath(storage.Environment),
@@ -51,7 +52,11 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Contr
               .Codec = storage.Codec,
               .Core = InstalledCore},
              {.Migrate = [&storage](db::Database& database) { migrate(database, storage); },
-              .DatabaseReplaced = std::move(hooks.DatabaseReplaced)}) {}
+              .DatabaseReplaced = std::move(hooks.DatabaseReplaced),
+              .ServeAgain =
+                  [&traffic] {
+                    for (changes::ServerTraffic& servers : traffic.OwnServers) servers.Run();
+                  }}) {}
 
 void Upkeep::RemoveLeftovers() const {
   CoreReleases.RemoveLeftovers();

@@ -7,6 +7,7 @@
 #include "host/upkeep/import.h"
 #include "wiring/control.h"
 #include "wiring/host.h"
+#include "wiring/traffic.h"
 
 namespace wiring {
 
@@ -14,7 +15,8 @@ struct Upkeep {
   struct Hooks {
     std::function<void()> DatabaseReplaced;  // see Import::Hooks
   };
-  Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Control& control, Hooks hooks);
+  Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Traffic& traffic, Control& control,
+         Hooks hooks);
 
   // Removes the temporary files of a panel that was killed. Call it before the first request.
   void RemoveLeftovers() const;

@@ -64,7 +64,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
       Control(Storage, Access, Core,
               {.Settings = {.ReloadTelegram = hooks.ReloadTelegram, .ReloadDiscord = hooks.ReloadDiscord},
                .Core = {.NotifyCoreState = hooks.NotifyCoreState}}),
-      Upkeep(Storage, Core, Outside, Host, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
+      Upkeep(Storage, Core, Outside, Host, Traffic, Control, {.DatabaseReplaced = [this] { forgetRows(); }}),
       Nodes(Storage, Core, Host, Runtime, Changes, Traffic, hooks.Publish) {}
 
 void Wings::tellCore(std::int64_t inboundId, const std::vector<runtime::ServedClient>& clients) {

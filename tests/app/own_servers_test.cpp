@@ -125,17 +125,22 @@ TEST_P(OwnServersTest, TheStatusNamesWhatTheyCannotServe) {
   }
 }
 
-TEST_P(OwnServersTest, AnImportAndThePanelsEndStopThem) {
+TEST_P(OwnServersTest, FollowAnImportAtOnceAndEndWithThePanel) {
+  const std::vector<Served> stored = serveAll();
   const host::BackupFile backup = wings().Upkeep.Backups.GetDb(Context(), "").value();
-  const std::vector<Served> before = serveAll();
+  std::vector<Served> later = stored;
+  for (Served& served : later) movePort(served, served.Port = test::FreePort());
+  runJobs();
+  for (const Served& served : later) EXPECT_TRUE(served.IsServed()) << served.Protocol;
+
   const host::Upload upload = wings().Upkeep.Import.NewUpload().value();
   std::filesystem::copy_file(backup.Path, upload.Path, std::filesystem::copy_options::overwrite_existing);
   ASSERT_TRUE(wings().Upkeep.Import.ImportDB(upload, host::HostSettings::Keep, host::Purpose::TakeOver));
-  for (const Served& served : before) EXPECT_FALSE(served.IsServed()) << served.Protocol;
+  for (const Served& served : later) EXPECT_FALSE(served.IsServed()) << served.Protocol;
+  for (const Served& served : stored) EXPECT_TRUE(served.IsServed()) << served.Protocol;
 
-  const std::vector<Served> after = serveAll();
   panel->Panel->Stop();
-  for (const Served& served : after) EXPECT_FALSE(served.IsServed()) << served.Protocol;
+  for (const Served& served : stored) EXPECT_FALSE(served.IsServed()) << served.Protocol;
 }
 
 class RelayedClientsTest : public test::CorePanelTest {};

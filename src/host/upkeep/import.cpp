@@ -220,7 +220,9 @@ Result<void> Import::restartCore() const {
   if (const auto stopped = core.Running() ? core.Stop() : Result<void>(); !stopped)
     logger::Warning("Failed to stop Xray before DB {}: {}",
                     sources_.Database.IsPostgres() ? "restore" : "import", stopped.error().Text);
-  return core.Exists() ? core.Restart() : Result<void>();
+  Result<void> started = core.Exists() ? core.Restart() : Result<void>();
+  hooks_.ServeAgain();
+  return started;
 }
 
 }  // namespace host

@@ -60,6 +60,9 @@ class Import {
 
     // See db::Database::Replacement::Forget. Called before the core is restarted.
     std::function<void()> DatabaseReplaced;
+
+    // Starts what DatabaseReplaced has stopped. Called when the core has been restarted, or didn't start.
+    std::function<void()> ServeAgain;
   };
   Import(Sources sources, Hooks hooks) : sources_(sources), hooks_(std::move(hooks)) {}
 
