@@ -89,7 +89,6 @@ void Wings::forgetRows() {
   Runtime.Leadership.Forget();
   Nodes.ToldCalendars.Forget();
   Subscriptions.Inbounds.PurgeAll();
-  Subscriptions.Fetches.Forget();
   Changes.Devices.ForgetSightings();
   Traffic.PeriodicResets.Forget();
   // What is counted names traffic rows that now belong to others.

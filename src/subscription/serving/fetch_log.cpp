@@ -1,15 +1,9 @@
 #include "subscription/serving/fetch_log.h"
 
 #include "base/logging/logger.h"
-#include "base/threads/errand.h"
 #include "store/traffic/rows.h"
 
 namespace subscription {
-
-void FetchLog::RecordSubscriptionFetch(const std::string& subId) {
-  const auto fetched = fetched_.Lock();
-  if (!Errand::IsVoid()) (*fetched)[subId] = clock_();
-}
 
 void FetchLog::Store() {
   std::unordered_map<std::string, UnixMs> fetched;

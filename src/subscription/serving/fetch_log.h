@@ -13,10 +13,10 @@ class FetchLog {
  public:
   FetchLog(store::Writer& writer, Clock clock) : writer_(writer), clock_(std::move(clock)) {}
 
-  void RecordSubscriptionFetch(const std::string& subId);
-
-  // Drops the times that are not stored yet. For an import of the database.
-  void Forget() { fetched_.Set({}); }
+  void RecordSubscriptionFetch(const std::string& subId) {
+    const auto fetched = fetched_.Lock();
+    (*fetched)[subId] = clock_();
+  }
 
   // Stores the times that were recorded since the last call, in one write. Logs a failure.
   void Store();
