@@ -138,20 +138,15 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   });
 }
 
-// Returns nullopt if the database was replaced meanwhile, and only reading it again gives a sound answer. A
-// change is refused instead: its caller had the old database in mind.
-std::optional<web::Response> serveOnce(const Services& panel, const Route& route, web::Request& request) {
-  const Errand errand(panel.Storage.Database.UntilReplaced());
-  web::Response response = serve(panel, route, request);
-  if (request.Method == "GET" && errand.IsVoid()) return std::nullopt;
-  return response;
-}
-
+// After an import under way, only reading everything again gives a sound answer. A change is refused instead:
+// its caller had the old database in mind.
 web::Response serveAsErrand(const Services& panel, const Route& route, web::Request& request) {
-  constexpr int attempts = 3;
-  for (int attempt = 0; attempt < attempts; ++attempt)
-    if (auto response = serveOnce(panel, route, request)) return *std::move(response);
-  return DatabaseIsAway("the database is replaced again and again");
+  constexpr int mostAttempts = 3;
+  for (int attempts = 1;; ++attempts) {
+    const Errand errand(panel.Storage.Database.UntilReplaced());
+    web::Response response = serve(panel, route, request);
+    if (request.Method != "GET" || !errand.IsVoid() || attempts == mostAttempts) return response;
+  }
 }
 
 // What changes nothing may still take long or disturb others, such as a test, so its repeats wait, too.
