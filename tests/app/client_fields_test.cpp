@@ -171,7 +171,7 @@ TEST_P(ClientFieldsTest, ReachAllPlacesAndCanBeTakenAway) {
     const auto sample = std::ranges::find(known, std::string_view(field.Json), &Sample::Field);
     ASSERT_NE(sample, known.end())
         << "A new field of clients? Add \"" << field.Json
-        << "\" with a value to samples(), and see \"A client's field\" in docs/house.md";
+        << "\" with a value to samples(), and see \"A client's field\" in docs/recipes.md";
     json::object members = sample->Beside;
     members[field.Json] = sample->Value;
     update(members);

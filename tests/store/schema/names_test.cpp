@@ -155,7 +155,7 @@ std::vector<std::string> namesIn(const char* list) {
   return names;
 }
 
-constexpr const char* advice = "; \"A renamed key\" in docs/house.md tells what to do";
+constexpr const char* advice = "; \"A renamed key\" in docs/recipes.md tells what to do";
 
 TEST(PublishedNamesTest, AreKept) {
   const auto current = currentNames();
