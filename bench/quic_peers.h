@@ -5,7 +5,7 @@
 
 #include <sys/resource.h>
 
-#include "net/quic/client.h"
+#include "net/quic/client_fixture.h"
 #include "net/quic/server.h"
 
 namespace bench {

@@ -56,7 +56,7 @@ endforeach()
 file(GLOB sources CONFIGURE_DEPENDS tests/real_core/*.cpp)
 add_executable(real_core_tests ${sources})
 test_code(real_core_tests)
-target_link_libraries(real_core_tests PRIVATE app_fixture outbounds)
+target_link_libraries(real_core_tests PRIVATE app_fixture net_fixture outbounds)
 gtest_discover_tests(real_core_tests NO_PRETTY_VALUES DISCOVERY_TIMEOUT 60)
 
 # Fixtures that stand on those of other rooms.
@@ -69,6 +69,7 @@ target_link_libraries(nodes_tests PRIVATE wiring_fixture)
 target_link_libraries(app_tests PRIVATE host_fixture notify_fixture servers_fixture wiring_fixture)
 target_link_libraries(api_tests PRIVATE notify_fixture outbounds_fixture)
 
+target_link_libraries(net_fixture PRIVATE ngtcp2)
 target_link_libraries(net_tests PRIVATE ngtcp2)
 set_source_files_properties(tests/model/protocols_test.cpp tests/subscription/links/list_test.cpp PROPERTIES
   COMPILE_DEFINITIONS PROTOCOLS_OF_THE_PAGES="${CMAKE_SOURCE_DIR}/ui/src/lib/protocols.json")

@@ -4,7 +4,7 @@
 #include <list>
 
 #include "net/io/tcp_listener.h"
-#include "net/quic/client.h"
+#include "net/quic/client_fixture.h"
 #include "real_core/traffic.h"
 #include "servers/relay/two_way_copy.h"
 

@@ -9,7 +9,7 @@ namespace {
 
 Result<std::unique_ptr<TlsContext>> tlsFor(const ServerOptions& options) {
   const auto earlyData = options.EarlyData ? TlsContext::EarlyData::Allowed : TlsContext::EarlyData::Refused;
-  return TlsContext::ForServer(options.Keys, options.Terms.Protocols, earlyData);
+  return TlsContext::Make(options.Keys, options.Terms.Protocols, earlyData);
 }
 
 }  // namespace

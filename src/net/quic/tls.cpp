@@ -23,7 +23,6 @@ constexpr std::chrono::milliseconds replayWindow = std::chrono::hours(1);
 constexpr std::size_t mostRememberedHellos = 65536;
 
 constexpr std::uint32_t earlyDataSizeOfQuic = 0xffffffff;
-constexpr int paddingExtension = 0x7a7a;  // reserved for being ignored (RFC 8701)
 
 Result<void> check(int status, std::string_view what) {
   if (status < 0) return Fail("{}: {}", what, gnutls_strerror(status));
@@ -100,65 +99,24 @@ std::string TlsSession::MakeTicket() {
   return std::exchange(captured_, {});
 }
 
-std::optional<std::string> TlsSession::Saved() const {
-  gnutls_datum_t data;
-  if (!(gnutls_session_get_flags(session_.get()) & GNUTLS_SFLAGS_SESSION_TICKET)) return {};
-  if (gnutls_session_get_data2(session_.get(), &data) != 0) return {};
-  std::string saved(TextOf(data.data, data.size));
-  gnutls_free(data.data);
-  return saved;
-}
-
-Result<void> TlsSession::Resume(std::string_view saved) {
-  return check(gnutls_session_set_data(session_.get(), saved.data(), saved.size()), "resume a TLS session");
-}
-
-Result<void> TlsSession::PadHello(std::size_t size) {
-  padding_ = size;
-  const auto ignore = [](gnutls_session_t, const unsigned char*, std::size_t) { return 0; };
-  const auto pad = [](gnutls_session_t session, gnutls_buffer_t extension) {
-    const std::string zeros(of(session).padding_, '\0');
-    return gnutls_buffer_append_data(extension, zeros.data(), zeros.size());
-  };
-  return check(gnutls_session_ext_register(session_.get(), "filler", paddingExtension, GNUTLS_EXT_TLS, ignore,
-                                           pad, nullptr, nullptr, nullptr,
-                                           GNUTLS_EXT_FLAG_TLS | GNUTLS_EXT_FLAG_CLIENT_HELLO),
-               "pad the ClientHello");
-}
-
 TlsSession& TlsSession::of(gnutls_session_t session) {
   return *static_cast<TlsSession*>(
       static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session))->user_data);
 }
 
-TlsContext::TlsContext(unsigned role, std::vector<std::string> protocols, EarlyData earlyData)
-    : role_(role), protocols_(std::move(protocols)), earlyData_(earlyData), replays_(mostRememberedHellos) {}
+TlsContext::TlsContext(std::vector<std::string> protocols, EarlyData earlyData)
+    : protocols_(std::move(protocols)), earlyData_(earlyData), replays_(mostRememberedHellos) {}
 
-Result<std::unique_ptr<TlsContext>> TlsContext::ForServer(const KeyPair& keys,
-                                                          std::vector<std::string> protocols,
-                                                          EarlyData earlyData) {
-  std::unique_ptr<TlsContext> context(new TlsContext(GNUTLS_SERVER, std::move(protocols), earlyData));
-  TRY(context->prepare());
-  const gnutls_datum_t chain = datumOf(keys.CertificatePem);
-  const std::string keyPem = WithPublicPart(keys.KeyPem);
-  const gnutls_datum_t key = datumOf(keyPem);
-  TRY(check(
-      gnutls_certificate_set_x509_key_mem(context->credentials_.get(), &chain, &key, GNUTLS_X509_FMT_PEM),
-      "certificate and key"));
-  context->ticketKey_ = RandomBytes(ticketKeySize);
+Result<std::unique_ptr<TlsContext>> TlsContext::Make(const KeyPair& keys, std::vector<std::string> protocols,
+                                                     EarlyData earlyData) {
+  std::unique_ptr<TlsContext> context(new TlsContext(std::move(protocols), earlyData));
+  TRY(context->prepare(keys));
   if (earlyData == EarlyData::Allowed) TRY(context->guardAgainstReplays());
   return context;
 }
 
-Result<std::unique_ptr<TlsContext>> TlsContext::ForClient(std::vector<std::string> protocols,
-                                                          EarlyData earlyData) {
-  std::unique_ptr<TlsContext> context(new TlsContext(GNUTLS_CLIENT, std::move(protocols), earlyData));
-  TRY(context->prepare());
-  return context;
-}
-
 Result<std::unique_ptr<TlsSession>> TlsContext::NewSession() const {
-  unsigned flags = role_ | GNUTLS_NO_END_OF_EARLY_DATA | GNUTLS_NO_AUTO_SEND_TICKET;
+  unsigned flags = GNUTLS_SERVER | GNUTLS_NO_END_OF_EARLY_DATA | GNUTLS_NO_AUTO_SEND_TICKET;
   if (earlyData_ == EarlyData::Allowed) flags |= GNUTLS_ENABLE_EARLY_DATA;
   gnutls_session_t session;
   TRY(check(gnutls_init(&session, flags), "TLS session"));
@@ -171,15 +129,20 @@ Result<std::unique_ptr<TlsSession>> TlsContext::NewSession() const {
             "ALPN"));
   TRY(check(gnutls_priority_set(session, priorities_.get()), "TLS priorities"));
   TRY(check(gnutls_credentials_set(session, GNUTLS_CRD_CERTIFICATE, credentials_.get()), "TLS credentials"));
-  if (role_ == GNUTLS_SERVER) TRY(setUpServer(session));
-  else TRY(check(ngtcp2_crypto_gnutls_configure_client_session(session), "TLS for QUIC"));
+  const gnutls_datum_t ticketKey = datumOf(ticketKey_);
+  TRY(check(gnutls_session_ticket_enable_server(session, &ticketKey), "TLS tickets"));
+  if (antiReplay_) {
+    gnutls_anti_replay_enable(session, antiReplay_.get());
+    TRY(check(gnutls_record_set_max_early_data_size(session, earlyDataSizeOfQuic), "TLS early data"));
+  }
+  TRY(check(ngtcp2_crypto_gnutls_configure_server_session(session), "TLS for QUIC"));
 
   auto made = std::make_unique<TlsSession>(std::move(owner));
-  if (role_ == GNUTLS_SERVER) made->InspectHellos();
+  made->InspectHellos();
   return made;
 }
 
-Result<void> TlsContext::prepare() {
+Result<void> TlsContext::prepare(const KeyPair& keys) {
   const auto unfit = [](const std::string& name) { return name.empty() || name.size() > longestProtocol; };
   if (protocols_.empty() || protocols_.size() > mostProtocols || std::ranges::any_of(protocols_, unfit))
     return Fail("ALPN needs 1 to {} names of 1 to {} bytes", mostProtocols, longestProtocol);
@@ -187,9 +150,16 @@ Result<void> TlsContext::prepare() {
   gnutls_certificate_credentials_t credentials;
   TRY(check(gnutls_certificate_allocate_credentials(&credentials), "TLS credentials"));
   credentials_.reset(credentials);
+  const gnutls_datum_t chain = datumOf(keys.CertificatePem);
+  const std::string keyPem = WithPublicPart(keys.KeyPem);
+  const gnutls_datum_t key = datumOf(keyPem);
+  TRY(check(gnutls_certificate_set_x509_key_mem(credentials, &chain, &key, GNUTLS_X509_FMT_PEM),
+            "certificate and key"));
+
   gnutls_priority_t parsed;
   TRY(check(gnutls_priority_init(&parsed, priorities, nullptr), "TLS priorities"));
   priorities_.reset(parsed);
+  ticketKey_ = RandomBytes(ticketKeySize);
   return {};
 }
 
@@ -201,16 +171,6 @@ Result<void> TlsContext::guardAgainstReplays() {
   gnutls_anti_replay_set_add_function(antiReplay, admitHello);
   gnutls_anti_replay_set_ptr(antiReplay, &replays_);
   return {};
-}
-
-Result<void> TlsContext::setUpServer(gnutls_session_t session) const {
-  const gnutls_datum_t key = datumOf(ticketKey_);
-  TRY(check(gnutls_session_ticket_enable_server(session, &key), "TLS tickets"));
-  if (antiReplay_) {
-    gnutls_anti_replay_enable(session, antiReplay_.get());
-    TRY(check(gnutls_record_set_max_early_data_size(session, earlyDataSizeOfQuic), "TLS early data"));
-  }
-  return check(ngtcp2_crypto_gnutls_configure_server_session(session), "TLS for QUIC");
 }
 
 }  // namespace net::quic

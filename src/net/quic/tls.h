@@ -39,45 +39,30 @@ class TlsSession {
   // that fails.
   std::string MakeTicket();
 
-  // For a client: what Resume takes, once a ticket has arrived.
-  std::optional<std::string> Saved() const;
-
-  // For a client, before the handshake.
-  Result<void> Resume(std::string_view saved);
-
-  // For a client, before the handshake: adds an extension of this size, which servers ignore.
-  Result<void> PadHello(std::size_t size);
-
  private:
   static TlsSession& of(gnutls_session_t session);
 
   const TlsObject<gnutls_session_t> session_;
   ngtcp2_crypto_conn_ref reference_{};
   ngtcp2_conn* native_ = nullptr;
-  std::size_t padding_ = 0;
   std::string captured_;
 };
 
-// What the sessions of one server or client share. It must outlive them.
+// What the sessions of one server share. It must outlive them.
 class TlsContext {
  public:
   enum class EarlyData { Refused, Allowed };
 
-  static Result<std::unique_ptr<TlsContext>> ForServer(const KeyPair& keys,
-                                                       std::vector<std::string> protocols,
-                                                       EarlyData earlyData);
-  static Result<std::unique_ptr<TlsContext>> ForClient(std::vector<std::string> protocols,
-                                                       EarlyData earlyData);
+  static Result<std::unique_ptr<TlsContext>> Make(const KeyPair& keys, std::vector<std::string> protocols,
+                                                  EarlyData earlyData);
 
   Result<std::unique_ptr<TlsSession>> NewSession() const;
 
  private:
-  TlsContext(unsigned role, std::vector<std::string> protocols, EarlyData earlyData);
-  Result<void> prepare();
+  TlsContext(std::vector<std::string> protocols, EarlyData earlyData);
+  Result<void> prepare(const KeyPair& keys);
   Result<void> guardAgainstReplays();
-  Result<void> setUpServer(gnutls_session_t session) const;
 
-  const unsigned role_;
   const std::vector<std::string> protocols_;
   const EarlyData earlyData_;
   std::string ticketKey_;

@@ -1,4 +1,4 @@
-// The engine of one connection, for servers and clients alike. Internal to net/quic.
+// The engine of one connection, for servers and for the clients of tests. Internal to net/quic.
 //
 // Packets and calls only change its state and ask for a turn. A turn runs from a timer: it handles what is
 // due, runs the users' callbacks, and sends. So a batch of packets gets one answer, and no user's code ever

@@ -2,9 +2,9 @@
 // client. Changes to a packet on its way, as in server_test.cpp, never get past the decryption.
 #include <random>
 
+#include "net/quic/client_tls_fixture.h"
 #include "net/quic/library.h"
 #include "net/quic/quic_fixture.h"
-#include "net/quic/tls.h"
 
 namespace net::quic {
 namespace {
@@ -33,7 +33,7 @@ class HostileClient {
 
   // Before the first Step: the forged frames leave as early data.
   void Resume(const Ticket& ticket) {
-    EXPECT_TRUE(tls_->Resume(ticket.Session));
+    client_.Resume(ticket.Session);
     ngtcp2_conn_decode_and_set_0rtt_transport_params(native_, BytesOf(ticket.Parameters),
                                                      ticket.Parameters.size());
     resumes_ = true;
@@ -139,9 +139,8 @@ class HostileClient {
   static inline const std::string placeholder_ = std::string(1000, '?');  // a datagram that Forged replaces
 
   const Path path_;
-  const std::unique_ptr<TlsContext> context_ =
-      TlsContext::ForClient({"h3"}, TlsContext::EarlyData::Allowed).Take();
-  const std::unique_ptr<TlsSession> tls_ = context_->NewSession().Take();
+  ClientTls client_{{"h3"}};
+  const std::unique_ptr<TlsSession> tls_ = client_.TakeSession();
   std::unique_ptr<UdpSocket> socket_;
   ngtcp2_conn* native_ = nullptr;
   bool resumes_ = false;

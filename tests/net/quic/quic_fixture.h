@@ -10,7 +10,7 @@
 #include <gtest/gtest.h>
 
 #include "net/io/udp_socket.h"
-#include "net/quic/client.h"
+#include "net/quic/client_fixture.h"
 #include "net/quic/server.h"
 
 namespace net::quic {

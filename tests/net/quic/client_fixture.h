@@ -1,5 +1,4 @@
-// A QUIC connection to a server, on a UDP socket of its own. It is for tests and benches only: it accepts any
-// certificate.
+// A QUIC connection to a server, on a UDP socket of its own. It accepts any certificate.
 #pragma once
 
 #include "net/io/loop.h"

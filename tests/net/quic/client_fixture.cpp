@@ -1,6 +1,7 @@
-#include "net/quic/client.h"
+#include "net/quic/client_fixture.h"
 
 #include "net/io/udp_socket.h"
+#include "net/quic/client_tls_fixture.h"
 #include "net/quic/transport.h"
 
 namespace net::quic {
@@ -9,18 +10,15 @@ namespace net::quic {
 class Dialer final : public Transport::Host {
  public:
   Dialer(Loop& loop, const ClientOptions& options)
-      : loop_(loop), server_(options.Server), idSize_(options.IdSize) {}
+      : loop_(loop), server_(options.Server), idSize_(options.IdSize), tls_(options.Terms.Protocols) {}
 
   Result<std::shared_ptr<Transport>> Dial(const ClientOptions& options) {
     if (idSize_ > NGTCP2_MAX_CIDLEN) return Fail("a connection id has at most {} bytes", NGTCP2_MAX_CIDLEN);
-    const auto earlyData = options.Ticket ? TlsContext::EarlyData::Allowed : TlsContext::EarlyData::Refused;
-    tls_ = TRY(TlsContext::ForClient(options.Terms.Protocols, earlyData));
-    auto session = TRY(tls_->NewSession());
-    if (options.Ticket) TRY(session->Resume(options.Ticket->Session));
-    if (options.HelloPadding > 0) TRY(session->PadHello(options.HelloPadding));
+    if (options.Ticket) tls_.Resume(options.Ticket->Session);
+    if (options.HelloPadding > 0) tls_.PadHello(options.HelloPadding);
 
     socket_ = TRY(open(options.Local));
-    transport_ = std::make_shared<Transport>(loop_, *this, options.Terms, std::move(session));
+    transport_ = std::make_shared<Transport>(loop_, *this, options.Terms, tls_.TakeSession());
     TRY(transport_->Dial(pathOf(*socket_), options.LargestDatagramFrame,
                          options.Ticket ? options.Ticket->Parameters : ""));
     return transport_;
@@ -32,6 +30,8 @@ class Dialer final : public Transport::Host {
     socket_ = std::move(socket);
     return {};
   }
+
+  std::optional<std::string> SavedSession() const { return tls_.Saved(); }
 
   void Send(const Path&, std::string_view packets, std::size_t size) override {
     socket_->SendSegments({.Remote = server_}, packets, size);
@@ -60,7 +60,7 @@ class Dialer final : public Transport::Host {
   Loop& loop_;
   const Endpoint server_;
   const std::size_t idSize_;
-  std::unique_ptr<TlsContext> tls_;
+  ClientTls tls_;
   std::unique_ptr<UdpSocket> socket_;
   std::shared_ptr<Transport> transport_;
 };
@@ -82,7 +82,7 @@ Result<void> Client::Migrate(const Endpoint& local) {
 }
 
 std::optional<Ticket> Client::Ticket() const {
-  auto session = Ended() ? std::nullopt : transport_->Tls().Saved();
+  auto session = Ended() ? std::nullopt : dialer_->SavedSession();
   if (!session) return {};
   return quic::Ticket{std::move(*session), transport_->ParametersToSave()};
 }
