@@ -11,6 +11,9 @@ namespace {
 
 using servers::amneziawg::Blocker;
 
+// New servers update themselves in their first minutes, and apt-get would fail until that is done.
+constexpr const char* waitForOthers = "-oDPkg::Lock::Timeout=1800";
+
 // A package manager, and its names for what kernel mode needs.
 struct PackageManager {
   const char* Program;
@@ -23,7 +26,7 @@ struct PackageManager {
 
 std::optional<PackageManager> findPackageManager() {
   const PackageManager managers[] = {
-      {"apt-get", {"update"}, {"install", "-y"}, "amneziawg", "linux-headers-", "iproute2"},
+      {"apt-get", {"update"}, {"install", "-y", waitForOthers}, "amneziawg", "linux-headers-", "iproute2"},
       {"dnf", {"makecache"}, {"install", "-y"}, "amneziawg-dkms", "kernel-devel-", "iproute"},
   };
   for (const PackageManager& manager : managers)
@@ -39,6 +42,15 @@ Result<void> runProgram(const std::string& program, const std::vector<std::strin
   return Fail("{} {}: {}\n{}", program, Join(arguments, " "), done.Describe(), done.Errors);
 }
 
+void tellFailure(const Result<void>& done) {
+  if (!done) fmt::print(stderr, "{}\n", Trim(done.error().Text));
+}
+
+void announce(const std::string& package) {
+  fmt::print("Installing {}, which may take minutes\n", package);
+  std::fflush(stdout);
+}
+
 std::vector<std::string> packagesFor(const Blocker& blocker, const PackageManager& manager) {
   if (blocker.Code == "module") {
     utsname kernel{};
@@ -51,17 +63,13 @@ std::vector<std::string> packagesFor(const Blocker& blocker, const PackageManage
 
 // Installs one by one, so that a package that the host's sources lack keeps out no other.
 void installWhatIsMissing(const PackageManager& manager) {
-  const auto tell = [](const Result<void>& done) {
-    if (!done) fmt::print(stderr, "{}\n", Trim(done.error().Text));
-  };
-  tell(runProgram(manager.Program, manager.Refresh));
+  tellFailure(runProgram(manager.Program, manager.Refresh));
   for (const Blocker& blocker : servers::amneziawg::ProbeHost().Blockers)
     for (const std::string& package : packagesFor(blocker, manager)) {
-      fmt::print("Installing {}, which may take minutes\n", package);
-      std::fflush(stdout);
+      announce(package);
       std::vector<std::string> arguments = manager.Install;
       arguments.push_back(package);
-      tell(runProgram(manager.Program, arguments));
+      tellFailure(runProgram(manager.Program, arguments));
     }
 }
 
@@ -93,15 +101,17 @@ Result<void> pgclient(Environment&, const Flags& flags) {
   const std::int64_t number = ParseInteger(flags.Text("")).value_or(0);
   if (number < 1) return FailAs(UsageError, "pgclient needs the server's major version, such as 15");
   if (geteuid() != 0) return Fail("installing packages needs root");
-  TRY(runProgram("apt-get", {"update"}));
-  const auto installed =
-      runProgram("apt-get", {"install", "-y", fmt::format("postgresql-client-{}", number)});
-  if (installed) return {};
-  return Fail(
-      "{}\nIf this system has no such package, add the package source of the PostgreSQL project. Backups "
-      "don't "
-      "need it: without a fitting pg_dump they are SQLite files, which any panel can restore.",
-      Trim(installed.error().Text));
+  const auto package = fmt::format("postgresql-client-{}", number);
+  announce(package);
+  tellFailure(runProgram("apt-get", {"update"}));
+  const auto installed = runProgram("apt-get", {"install", "-y", waitForOthers, package});
+  if (!installed)
+    return Fail(
+        "{}\nIf this system has no such package, add the package source of the PostgreSQL project. Backups "
+        "don't need it: without a fitting pg_dump they are SQLite files, which any panel can restore.",
+        Trim(installed.error().Text));
+  fmt::print("pg_dump and pg_restore of version {} are installed.\n", number);
+  return {};
 }
 
 constexpr Command installCommands[] = {

@@ -17,7 +17,8 @@
 namespace app {
 namespace {
 
-constexpr const char* restartHint = "A running panel uses it after a restart.\n";
+constexpr const char* reloadHint =
+    "A running panel uses it after \"systemctl reload tolvi\" or a SIGHUP; its clients stay connected.\n";
 
 std::string tokenScopes() {
   std::vector<std::string> names;
@@ -172,7 +173,7 @@ Result<void> apply(Services& panel, const Flags& flags) {
   if (flags.IsOn("show")) TRY(show(panel));
   if (flags.IsOn("reset") || !changed.empty()) {
     TRY(warnOfFaults(panel.Access.SettingsPage));
-    panel.Remarks += restartHint;
+    panel.Remarks += reloadHint;
   }
   if (flags.Has("webPort") && TRY(isPortOverridden(settings)))
     panel.Remarks += "But as long as TOLVI_PORT is set, that is its port.\n";
@@ -230,7 +231,7 @@ Result<void> cert(Environment& environment, const Flags& flags) {
     TRY(panel.Access.SettingsPage.ChangeSettings(
         {{"webCertFile", pair ? path("webCertFile") : ""}, {"webKeyFile", pair ? path("webKeyFile") : ""}}));
     TRY(warnOfFaults(panel.Access.SettingsPage));
-    fmt::print("{}", restartHint);
+    fmt::print("{}", reloadHint);
     return {};
   }
   for (const char* key : {"webCertFile", "webKeyFile"})
