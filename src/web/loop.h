@@ -1,5 +1,9 @@
 // The server's event loops, which do the I/O of many connections at once. Wraps Asio; internal to the server.
 //
+// A conversation over HTTP is a sequence of steps, so it is a coroutine here. Code that moves packets stands
+// on net/io/loop.h instead: a packet only needs a callback, which costs less, and a timer that it may move
+// each time.
+//
 // A connection belongs to one loop, whose only thread runs all of its coroutines. Other threads reach it
 // through its Door.
 #pragma once
