@@ -16,7 +16,8 @@ find_package(PostgreSQL REQUIRED)
 set(DB_LIBRARIES SQLite::SQLite3 PostgreSQL::PostgreSQL)
 
 find_package(CURL REQUIRED)
-set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL ldap lber)
+pkg_check_modules(IDN2 REQUIRED IMPORTED_TARGET libidn2)
+set(NET_LIBRARIES CURL::libcurl OpenSSL::SSL PkgConfig::IDN2 ldap lber)
 
 pkg_check_modules(NGHTTP2 REQUIRED IMPORTED_TARGET libnghttp2)
 

@@ -7,8 +7,8 @@
 
 namespace net {
 
-// Returns "xn--e1afmkfd.xn--p1ai" for "Пример.рф". ASCII labels, addresses and invalid UTF-8 stay as they
-// are.
+// Returns "xn--e1afmkfd.xn--p1ai" for "Пример.рф", also with the full stop of a Chinese keyboard. ASCII
+// names, addresses, and what can be no name stay as they are.
 std::string AsciiName(std::string_view name);
 
 }  // namespace net
