@@ -67,12 +67,6 @@ bool isPublicName(const std::string& name) {
 
 }  // namespace
 
-std::span<const Field> X25519Response::Fields() {
-  static constexpr Field fields[] = {Key<&X25519Response::PrivateKey>("privateKey"),
-                                     Key<&X25519Response::PublicKey>("publicKey")};
-  return fields;
-}
-
 std::span<const Field> MLDSA65Response::Fields() {
   static constexpr Field fields[] = {Key<&MLDSA65Response::Seed>("seed"),
                                      Key<&MLDSA65Response::Verify>("verify")};
@@ -117,8 +111,6 @@ Result<Pair> KeyGenerator::newPair(const char* kind) const {
   core::KeyPair pair = TRY(core::MakeKeyPair(context_, environment_, kind));
   return Pair{std::move(pair.Secret), std::move(pair.Public)};
 }
-
-Result<X25519Response> KeyGenerator::GetNewX25519Cert() const { return newPair<X25519Response>("x25519"); }
 
 Result<MLDSA65Response> KeyGenerator::GetNewmldsa65() const { return newPair<MLDSA65Response>("mldsa65"); }
 

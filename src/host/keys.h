@@ -7,13 +7,6 @@
 
 namespace host {
 
-struct X25519Response {
-  std::string PrivateKey;
-  std::string PublicKey;
-
-  static std::span<const Field> Fields();
-};
-
 struct MLDSA65Response {
   std::string Seed;
   std::string Verify;
@@ -57,7 +50,6 @@ class KeyGenerator {
   KeyGenerator(const Environment& environment, Context context)
       : environment_(environment), context_(std::move(context)) {}
 
-  Result<X25519Response> GetNewX25519Cert() const;
   Result<MLDSA65Response> GetNewmldsa65() const;
   Result<MLKEM768Response> GetNewmlkem768() const;
   Result<EchResponse> GetNewEchCert(const std::string& serverName) const;

@@ -43,7 +43,7 @@ TEST_P(ServerTest, TheStatusSaysWhereAMissingCoreBelongs) {
   EXPECT_EQ(FindText(coreOf(panel), "errorMsg"),
             "the core's executable is missing; it belongs at " + core::GetBinaryPath(panel.Environment));
   EXPECT_EQ(panel.Post("/server/restartXrayService", {}).at("success"), false);
-  EXPECT_EQ(panel.Get("/server/getNewX25519Cert").at("success"), false);
+  EXPECT_EQ(panel.Get("/server/getNewmldsa65").at("success"), false);
 }
 
 TEST_P(ServerTest, TheStatusFollowsAStopAndARestartAtOnce) {

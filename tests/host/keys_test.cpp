@@ -25,13 +25,13 @@ class KeysTest : public testing::Test {
 TEST_F(KeysTest, APairIsTheValuesOfTheFirstTwoLines) {
   const std::pair<standin::Order, std::string> cases[] = {
       {{.Print = "Private key:  A \r\nPassword: B:C\nHash32: D", .Status = 0},
-       R"({"privateKey":"A","publicKey":"B"})"},
+       R"({"seed":"A","verify":"B"})"},
       {{.Print = "Private key: A", .Status = 0}, "unexpected key generator output\n"},
       {{.Print = "a: A\nb: B", .Status = 3}, "exit status 3"},
   };
   for (const auto& [order, expected] : cases) {
-    core.Give("x25519", order);
-    EXPECT_EQ(Told(keys.GetNewX25519Cert()), expected);
+    core.Give("mldsa65", order);
+    EXPECT_EQ(Told(keys.GetNewmldsa65()), expected);
   }
 }
 

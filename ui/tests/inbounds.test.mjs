@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { createPrivateKey, createPublicKey, X509Certificate } from 'node:crypto'
 import { test } from 'node:test'
 import { visit } from './browser.mjs'
 import { load } from './load.mjs'
@@ -90,6 +91,47 @@ onPage("REALITY's public key follows from the private one, as links tell it", ad
   await on.choose('bare', 'Edit')
   await on.unfold('REALITY for clients')
   assert.equal(await on.field('Public key').inputValue(), new URL(link).searchParams.get('pbk'))
+})
+
+onPage('new keys replace none that is typed meanwhile, and a failure is told', nothing, async (on) => {
+  const typed = Buffer.alloc(32, 64).toString('base64url')
+  const asked = []
+  await on.press('Add inbound')
+  await on.unfold('REALITY')
+  const first = await on.field('Private key').inputValue()
+  await on.page.route('**/getNewX25519Cert', async (route) => void asked.push(route))
+
+  await on.press('New keys')
+  await until(() => asked.length)
+  assert.ok(await on.dialog.getByRole('button', { name: 'Save' }).isDisabled())
+  await on.field('Private key').fill(typed)
+  await asked.pop().continue()
+  const again = on.dialog.getByRole('button', { name: 'New keys' }).and(on.page.locator(':enabled'))
+  await again.click()
+  assert.equal(await on.field('Private key').inputValue(), typed)
+  await until(() => asked.length)
+  await asked.pop().fulfill({ json: { success: false, msg: 'too busy' } })
+  await on.told('too busy')
+  await on.page.unroute('**/getNewX25519Cert')
+  await again.click()
+  await again.waitFor()
+  await on.finish()
+
+  const { privateKey, settings } = (await on.panel.get('inbounds/get/1')).streamSettings.realitySettings
+  assert.equal(new Set([first, typed, privateKey]).size, 3)
+  const jwk = { kty: 'OKP', crv: 'X25519', d: privateKey, x: settings.publicKey }
+  assert.equal(createPublicKey(createPrivateKey({ key: jwk, format: 'jwk' })).export({ format: 'jwk' }).x, jwk.x)
+})
+
+onPage('a new certificate is for the address of the panel, and its clients know it', nothing, async (on) => {
+  await on.press('Add inbound')
+  await on.field('Security').selectOption('tls')
+  await on.finish()
+  const { certificates, settings } = (await on.panel.get('inbounds/get/1')).streamSettings.tlsSettings
+  const certificate = new X509Certificate(certificates[0].certificate.join('\n'))
+  assert.equal(certificate.subjectAltName, 'IP Address:127.0.0.1')
+  assert.ok(certificate.checkPrivateKey(createPrivateKey(certificates[0].key.join('\n'))))
+  assert.deepEqual(settings.pinnedPeerCertSha256, [certificate.fingerprint256.replaceAll(':', '').toLowerCase()])
 })
 
 const handMade = {

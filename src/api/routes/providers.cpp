@@ -130,8 +130,9 @@ constexpr Route providerRoutes[] = {
     {.Method = "POST",
      .Pattern = "/xray/warp/:action",
      .Handler = warp,
-     .Summary = "The panel's device at Cloudflare WARP. The actions: data, config, reg with a pair of keys, "
-                "regMasque, license, changeIp, interval (in days; 0 for never), del",
+     .Summary =
+         "The panel's device at Cloudflare WARP. The actions: data, config, reg with new keys or yours, "
+         "regMasque, license, changeIp, interval (in days; 0 for never), del",
      .Body = Shape<WarpForm>(),
      .Reply = {.Example = R"("{\"access_token\":\"\",\"device_id\":\"\",\"private_key\":\"\"}")"},
      .IsSecret = true},

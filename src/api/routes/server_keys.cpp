@@ -1,9 +1,12 @@
 // Generates values for the inbound forms: ids, keys and certificate pins.
 #include "api/routes/tables.h"
 #include "base/random.h"
+#include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "host/cert_pins.h"
 #include "host/keys.h"
+#include "net/address_guard.h"
+#include "net/certificates.h"
 #include "wiring/changes.h"
 #include "wiring/storage.h"
 
@@ -28,8 +31,17 @@ Answer orSaying(Result<T> result, const char* failed,
 
 Answer getNewUUID(const Services&, web::Request&) { return json::object{{"uuid", NewUuid()}}; }
 
-Answer getNewX25519Cert(const Services& panel, web::Request& request) {
-  return TRY(keysFor(panel, request).GetNewX25519Cert());
+Answer getNewX25519Cert(const Services&, web::Request&) {
+  const auto [secret, open] = GenerateWireguardKeypair(Base64::UrlUnpadded);
+  return json::object{{"privateKey", secret}, {"publicKey", open}};
+}
+
+// Apps don't check its name, so one that no certificate can have does no harm.
+Answer getNewTlsCert(const Services&, web::Request& request) {
+  const std::string host = net::NormalizeHost(request.Query("host")).value_or("localhost");
+  const auto [certificate, key] = TRY(net::SelfSigned({host}));
+  const std::string pin = TRY(net::CertificateSha256(certificate));
+  return json::object{{"certificate", Trim(certificate)}, {"key", Trim(key)}, {"sha256", pin}};
 }
 
 Answer getNewmldsa65(const Services& panel, web::Request& request) {
@@ -116,9 +128,17 @@ constexpr Route serverKeyRoutes[] = {
     {.Method = "GET",
      .Pattern = "/server/getNewX25519Cert",
      .Handler = getNewX25519Cert,
-     .Failed = "pages.inbounds.toasts.getNewX25519CertError",
      .Summary = "Make a pair of X25519 keys, as REALITY needs it",
-     .Reply = Shape<host::X25519Response>(),
+     .Reply = {.Example = R"({"privateKey": "qM9z...", "publicKey": "R3hV..."})"},
+     .IsSecret = true},
+    {.Method = "GET",
+     .Pattern = "/server/getNewTlsCert",
+     .Handler = getNewTlsCert,
+     .Summary = "Make a key and a self-signed certificate for a host name or an address",
+     .Reply = {.Example =
+                   R"({"certificate": "-----BEGIN CERTIFICATE...", "key": "-----BEGIN EC...",)"
+                   R"( "sha256": "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08"})"},
+     .Query = "host",
      .IsSecret = true},
     {.Method = "GET",
      .Pattern = "/server/getNewmldsa65",

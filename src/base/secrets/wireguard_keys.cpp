@@ -30,11 +30,11 @@ std::string publicKeyOf(const std::string& secret) {
 
 }  // namespace
 
-WireguardKeypair GenerateWireguardKeypair() {
+WireguardKeypair GenerateWireguardKeypair(Base64 form) {
   std::string secret = RandomBytes(keyLength);
   secret.front() = static_cast<char>(secret.front() & 0xF8);
   secret.back() = static_cast<char>((secret.back() & 0x7F) | 0x40);
-  return {Base64Encode(secret), Base64Encode(publicKeyOf(secret))};
+  return {Base64Encode(secret, form), Base64Encode(publicKeyOf(secret), form)};
 }
 
 Result<std::string> PublicKeyFromPrivate(std::string_view key, Base64 form) {

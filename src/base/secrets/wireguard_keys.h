@@ -6,14 +6,13 @@
 
 #include "base/encoding/encoding.h"
 
-// Keys in standard base64.
 struct WireguardKeypair {
   std::string PrivateKey;
   std::string PublicKey;
 };
-WireguardKeypair GenerateWireguardKeypair();
 
 // REALITY and the encryption of VLESS have such keys, too, and write them in URL-safe base64 without padding.
+WireguardKeypair GenerateWireguardKeypair(Base64 form = Base64::Standard);
 Result<std::string> PublicKeyFromPrivate(std::string_view key, Base64 form = Base64::Standard);
 
 // Returns "" for an empty key.

@@ -1,6 +1,7 @@
 #include "model/stream/checks.h"
 
 #include "base/json/json_members.h"
+#include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
@@ -133,7 +134,17 @@ bool NormalizeStreamSettings(json::value& stream) {
   changed |= writeXhttpRangesAsText(*members);
   if (json::value* masks = members->if_contains("finalmask")) changed |= UpgradeLegacyXdns(*masks);
   changed |= renameDrive(*members);
+  changed |= TellPublicKey(*members);
   return changed;
+}
+
+bool TellPublicKey(json::object& stream) {
+  json::object* reality = FindObject(stream, "realitySettings");
+  if (!reality) return false;
+  const auto key = PublicKeyFromPrivate(FindText(*reality, "privateKey"), Base64::UrlUnpadded);
+  if (!key || FindText(At(*reality, "settings"), "publicKey") == *key) return false;
+  EnsureObject(*reality, "settings")["publicKey"] = *key;
+  return true;
 }
 
 Result<void> ValidateStreamSettings(const json::value& stream) {

@@ -4,9 +4,13 @@
 
 #include "base/json/json.h"
 
-// Replaces legacy and alternative names and forms with those that the panel uses. Returns whether there were
-// any.
+// Replaces legacy and alternative names and forms with those that the panel uses, and tells the public key.
+// Returns whether anything changed.
 bool NormalizeStreamSettings(json::value& stream);
+
+// REALITY's public key follows from the private one, whatever was typed beside it. Returns whether it was
+// another.
+bool TellPublicKey(json::object& stream);
 
 // Rejects masks and XDRIVE settings that the core refuses or that would crash it.
 Result<void> ValidateStreamSettings(const json::value& stream);

@@ -80,7 +80,9 @@ Result<std::string> WarpService::GetWarpConfig(const Context& context) const {
 
 Result<std::string> WarpService::RegWarp(const Context& context, const std::string& privateKey,
                                          const std::string& publicKey) {
-  const Device device = TRY(registerDevice(context, privateKey, publicKey));
+  const WireguardKeypair keys =
+      privateKey.empty() ? GenerateWireguardKeypair() : WireguardKeypair{privateKey, publicKey};
+  const Device device = TRY(registerDevice(context, keys.PrivateKey, keys.PublicKey));
   TRY(save(device.Data));
   return WrittenJson(device.Result());
 }

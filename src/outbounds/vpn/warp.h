@@ -29,8 +29,8 @@ class WarpService {
   // Returns what WARP has stored about the device, as its JSON.
   Result<std::string> GetWarpConfig(const Context& context) const;
 
-  // Registers a device with this WireGuard key and stores its credentials. Returns them as "data", and WARP's
-  // answer as "config".
+  // Registers a device with this WireGuard key, or with a new one if it's empty, and stores its credentials.
+  // Returns them as "data", and WARP's answer as "config".
   Result<std::string> RegWarp(const Context& context, const std::string& privateKey,
                               const std::string& publicKey);
 

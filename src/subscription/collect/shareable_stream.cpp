@@ -1,8 +1,8 @@
 #include "subscription/collect/shareable_stream.h"
 
 #include "base/json/json_members.h"
-#include "base/secrets/wireguard_keys.h"
 #include "base/text/text.h"
+#include "model/stream/checks.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
@@ -35,14 +35,6 @@ void removeSecrets(json::object& security) {
       member = security.erase(member);
     else ++member;
   }
-}
-
-// The public key follows from the private one, whatever was typed beside it.
-void tellPublicKey(json::object& stream) {
-  json::object* reality = FindObject(stream, "realitySettings");
-  if (!reality) return;
-  const auto key = PublicKeyFromPrivate(FindText(*reality, "privateKey"), Base64::UrlUnpadded);
-  if (key) EnsureObject(*reality, "settings")["publicKey"] = *key;
 }
 
 void swapMembers(json::object& object, std::string_view one, std::string_view other) {
@@ -94,7 +86,7 @@ void spreadXhttpExtra(json::object& stream) {
 }  // namespace
 
 json::object ShareableStream(json::object stream) {
-  tellPublicKey(stream);
+  TellPublicKey(stream);
   turnRates(stream);
   dropMasksThatRealityLacks(stream);
   StripIncompleteXmcMasks(stream);

@@ -4,6 +4,7 @@
 #include "base/logging/logger.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
+#include "net/certificates.h"
 #include "support/json.h"
 #include "support/small_server.h"
 
@@ -37,6 +38,18 @@ TEST_P(ServerApiTest, TheStatusHasEveryMemberAndIsSampledOnce) {
        {"cpu", "mem", "swap", "netUp", "netDown", "pktUp", "pktDown", "diskRead", "diskWrite", "diskUsage",
         "tcpCount", "udpCount", "online", "load1", "load5", "load15"})
     EXPECT_EQ(Get(fmt::format("/server/history/{}/2", metric))["obj"].as_array().size(), 1) << metric;
+}
+
+TEST_P(ServerApiTest, MakesACertificateForNamesAndAddresses) {
+  for (const auto& [host, name] :
+       {std::pair("vpn.example", "vpn.example"), {"[2001:DB8::A]", "2001:db8::a"}, {"a_b", "localhost"}}) {
+    const json::value made = Get(fmt::format("/server/getNewTlsCert?host={}", host))["obj"];
+    const net::KeyPair pair{std::string(FindText(made, "certificate")), std::string(FindText(made, "key"))};
+    EXPECT_TRUE(net::CheckPairPem(pair));
+    const json::value facts = Post("/server/certificate", {{"certContent", pair.CertificatePem}})["obj"];
+    EXPECT_EQ(facts.at("names"), json::array{name});
+    EXPECT_EQ(facts.at("sha256"), made.at("sha256"));
+  }
 }
 
 TEST_P(ServerApiTest, AmneziaWGIsConfiguredByAnEnabledInboundOfThisPanel) {

@@ -62,6 +62,8 @@ TEST(InboundStreamTest, EarlierAndOtherNamesAreReplaced) {
       {R"({"network": "mkcp"})", R"({"network": "kcp"})"},
       {R"({"xhttpSettings": {"scMaxEachPostBytes": 50000, "extra": {"xPaddingBytes": 9, "uplinkChunkSize": 5}}})",
        R"({"xhttpSettings": {"scMaxEachPostBytes": "50000", "extra": {"xPaddingBytes": "9", "uplinkChunkSize": 5}}})"},
+      {R"({"realitySettings": {"privateKey": "CFHjWcTbZ0NHVapF_KWlq45mVakzRtXU8Y-fk55MI1A", "settings": {"publicKey": "another"}}})",
+       R"({"realitySettings": {"privateKey": "CFHjWcTbZ0NHVapF_KWlq45mVakzRtXU8Y-fk55MI1A", "settings": {"publicKey": "sqKn4SSQU-U6H47R0dFtjCaMASz5_LGqH4qH97WAdUI"}}})"},
   };
   for (const auto& [given, stored] : cases) {
     json::value stream = test::Json(given);

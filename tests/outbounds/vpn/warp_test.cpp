@@ -45,10 +45,7 @@ class WarpTest : public test::VpnTest {
 
   json::object stored() { return ParseJsonObject(warp_->GetWarpData().value()).value(); }
 
-  json::object registerDevice() {
-    const WireguardKeypair keys = GenerateWireguardKeypair();
-    return ParseJsonObject(warp_->RegWarp({}, keys.PrivateKey, keys.PublicKey).value()).value();
-  }
+  json::object registerDevice() { return ParseJsonObject(warp_->RegWarp({}, "", "").value()).value(); }
 
   std::string outboundKey() {
     const json::object config = ParseJsonObject(template_->GetXraySetting().value()).value();

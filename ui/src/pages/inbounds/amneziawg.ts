@@ -3,7 +3,7 @@ import type { TextKey } from '../../lib/i18n.svelte'
 import { randomBetween, randomBytes } from '../../lib/random'
 import type { Field, Section } from '../../parts/form'
 import KernelReadiness from './KernelReadiness.svelte'
-import { base64, newTunnelKey } from './keys'
+import { base64 } from './keys'
 
 /** A random range, whose lower end and width are each drawn between two limits. */
 function range(least: number, most: number, narrowest: number, widest: number) {
@@ -54,7 +54,6 @@ function newDisguise() {
 export const newSubnet = () => `10.8.${randomBetween(1, 254)}.0`
 
 export const newServer = () => ({
-  privateKey: newTunnelKey(),
   publicKey: '', // the panel derives it
   subnetIp: newSubnet(),
   subnetCidr: 24,

@@ -7,7 +7,7 @@ import { live } from '../../lib/live.svelte'
 import { withoutComments } from '../../lib/parse'
 import type { Inbound, InboundRow } from '../../lib/types'
 import { newSubnet } from './amneziawg'
-import { freePort } from './keys'
+import { freePort, newTunnelKey } from './keys'
 import { protocols } from './protocols'
 import { certificateTexts, settled, startSecurity, startTransport } from './stream'
 
@@ -24,7 +24,11 @@ export async function startProtocol(inbound: Inbound) {
     startTransport(streamSettings)
     await startSecurity(streamSettings, nodeId)
   }
-  if (protocol === 'tuic') Object.assign(settings, await certificateTexts(nodeId))
+  // What was typed meanwhile stays.
+  const fill = (values: any, made: object) => Object.assign(values, { ...made, ...values })
+  if (protocol === 'tuic') fill(settings, await certificateTexts(nodeId))
+  if (protocol === 'wireguard') fill(settings, { secretKey: await newTunnelKey() })
+  if (protocol === 'amneziawg') fill(settings.server, { privateKey: await newTunnelKey() })
 }
 
 export async function newInbound(ports: number[], nodeId?: number): Promise<Inbound> {

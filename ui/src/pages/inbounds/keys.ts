@@ -1,24 +1,19 @@
+import { api } from '../../lib/api'
 import { letters, randomBytes } from '../../lib/random'
-import { newKeyPair, publicKeyOf } from '../../lib/x25519'
 
 export const hex = (count: number) =>
   Array.from(randomBytes(count), (byte) => byte.toString(16).padStart(2, '0')).join('')
 export const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
 export const password = () => letters(20)
 
-const urlSafe = (key: Uint8Array) => base64(key).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
-
-/** A private key as REALITY writes it. */
-export const newRealityKey = () => urlSafe(newKeyPair().privateKey)
-/** Empty for a text that is no such key. */
-export function publicRealityKey(privateKey: string) {
-  if (!/^[\w-]{43}$/.test(privateKey)) return ''
-  const bytes = atob(privateKey.replaceAll('-', '+').replaceAll('_', '/'))
-  return urlSafe(publicKeyOf(Uint8Array.from(bytes, (letter) => letter.charCodeAt(0))))
-}
+/** As REALITY writes them. */
+export const newKeyPair = () => api.get<{ privateKey: string; publicKey: string }>('server/getNewX25519Cert')
 
 /** A private key as WireGuard writes it. */
-export const newTunnelKey = () => base64(newKeyPair().privateKey)
+export async function newTunnelKey() {
+  const { privateKey } = await newKeyPair()
+  return `${privateKey.replaceAll('-', '+').replaceAll('_', '/')}=`
+}
 
 /** Any port that no inbound has, below those that the system hands to outgoing connections. */
 export function freePort(taken: number[]) {

@@ -2,7 +2,7 @@ import type table from '../../lib/protocols.json'
 import type { Transport } from '../../lib/inbounds'
 import { below, optionsOf, swap, type Field } from '../../parts/form'
 import { newServer } from './amneziawg'
-import { keySize, newTunnelKey, password, shadowsocksKey } from './keys'
+import { keySize, password, shadowsocksKey } from './keys'
 
 interface Protocol {
   /** The settings of a new inbound, without its clients. */
@@ -99,12 +99,13 @@ export const protocols: Record<string, Protocol> = {
     start: () => ({ version: 2 }),
   },
   wireguard: {
-    start: () => ({ mtu: 1420, secretKey: newTunnelKey(), noKernelTun: false }),
+    start: () => ({ mtu: 1420, noKernelTun: false }),
     fields: [
       {
         key: 'secretKey',
         label: 'inbound.secretKey',
         type: 'code',
+        required: true,
         refusals: { format: 'client.keyFault' },
       },
       { key: 'mtu', label: 'inbound.mtu', type: 'number', min: 576, max: 65535, optional: true, half: true },

@@ -1,5 +1,4 @@
 import { api } from '../../lib/api'
-import { selfSigned } from '../../lib/certificate'
 import { isFor, servedBy, type Certificate } from '../../lib/certificates.svelte'
 import { t } from '../../lib/i18n.svelte'
 import {
@@ -16,7 +15,7 @@ import { toast } from '../../lib/toast.svelte'
 import type { Inbound } from '../../lib/types'
 import { asLine, below, optionsOf, swap, type Field, type Section } from '../../parts/form'
 import { ech, pinCertificate, signature } from './generated'
-import { hex, newRealityKey, publicRealityKey } from './keys'
+import { hex, newKeyPair } from './keys'
 import { targetKeyOf } from './scan.svelte'
 import TargetScan from './TargetScan.svelte'
 
@@ -115,23 +114,21 @@ async function panelCertificate(nodeId?: number): Promise<Certificate | undefine
   if (webCertFile && webKeyFile) return { certificateFile: webCertFile, keyFile: webKeyFile }
 }
 /** A certificate that is signed by itself. Clients trust it only if they know its hash. */
-function ownCertificate() {
-  const { certificate, key, hash } = selfSigned(/[a-z]/i.test(location.hostname) ? location.hostname : 'localhost')
-  return { certificate: { certificate, key }, hash }
-}
+const ownCertificate = () =>
+  api.get<Record<'certificate' | 'key' | 'sha256', string>>('server/getNewTlsCert', { host: location.hostname })
 
 /** The panel's own files, or texts that are signed by themselves where it has none. */
 export async function certificateTexts(nodeId?: number) {
   const { certificateFile, keyFile } = (await panelCertificate(nodeId)) ?? {}
   if (certificateFile) return { certificate: certificateFile, private_key: keyFile }
-  const { certificate, key } = ownCertificate().certificate
-  return { certificate: certificate.join('\n'), private_key: key.join('\n') }
+  const { certificate, key } = await ownCertificate()
+  return { certificate, private_key: key }
 }
 
-function useOwn(tls: any) {
-  const { certificate, hash } = ownCertificate()
-  tls.certificates = [certificate]
-  tls.settings = { ...tls.settings, pinnedPeerCertSha256: [hash] }
+async function useOwn(tls: any) {
+  const { certificate, key, sha256 } = await ownCertificate()
+  tls.certificates = [{ certificate: certificate.split('\n'), key: key.split('\n') }]
+  tls.settings = { ...tls.settings, pinnedPeerCertSha256: [sha256] }
 }
 async function usePanels(tls: any, nodeId?: number) {
   const certificate = await panelCertificate(nodeId)
@@ -169,16 +166,16 @@ async function newTls(stream: any, nodeId?: number) {
   const alpn = usualAlpn(stream.network)
   const tls = { serverName: '', alpn, certificates: [] as Certificate[], settings: { fingerprint: 'chrome' } }
   if (certificate) tls.certificates = [certificate]
-  else useOwn(tls)
+  else await useOwn(tls)
   return tls
 }
-function newRealityKeys(reality: any) {
-  reality.privateKey = newRealityKey()
-  reality.shortIds = [hex(8), hex(4)]
-  followPrivateKey(reality)
-}
-function followPrivateKey(reality: any) {
-  reality.settings = { ...reality.settings, publicKey: publicRealityKey(reality.privateKey.trim()) }
+const newShortIds = () => [hex(8), hex(4)]
+async function newRealityKeys(reality: any) {
+  const before = reality.privateKey
+  const { privateKey, publicKey } = await newKeyPair()
+  if (reality.privateKey !== before) return // one was typed meanwhile
+  const settings = { ...reality.settings, publicKey }
+  Object.assign(reality, { privateKey, shortIds: newShortIds(), settings })
 }
 /** The site that a target names; none for an address, a bare port or a socket. */
 const siteOf = (target: unknown) => /^([\w.-]*[a-z][\w.-]*)(:|$)/i.exec(String(target ?? '').trim())?.slice(1, 2) ?? []
@@ -195,17 +192,13 @@ function followTarget(reality: any, before: unknown, now: unknown) {
  */
 const versionOfAll = '1.8.0'
 
-function newReality() {
-  const site = 'www.cloudflare.com'
-  const reality = {
-    target: `${site}:443`,
-    serverNames: [site],
-    minClientVer: versionOfAll,
-    settings: { fingerprint: 'chrome', spiderX: '/' },
-  }
-  newRealityKeys(reality)
-  return reality
-}
+const newReality = () => ({
+  target: 'www.cloudflare.com:443',
+  serverNames: ['www.cloudflare.com'],
+  shortIds: newShortIds(),
+  minClientVer: versionOfAll,
+  settings: { fingerprint: 'chrome', spiderX: '/' },
+})
 
 /** Gives the transport that was chosen its settings, unless it has some. */
 export function startTransport(stream: any) {
@@ -213,7 +206,9 @@ export function startTransport(stream: any) {
 }
 export async function startSecurity(stream: any, nodeId?: number) {
   if (stream.security === 'tls') stream.tlsSettings ??= await newTls(stream, nodeId)
-  if (stream.security === 'reality') stream.realitySettings ??= newReality()
+  if (stream.security !== 'reality' || stream.realitySettings) return
+  stream.realitySettings = newReality()
+  await newRealityKeys(stream.realitySettings)
 }
 
 export const fits = (network: string, security: string) => security !== 'reality' || fitsReality(network)
@@ -257,7 +252,7 @@ export async function followNode(inbound: Inbound, before: unknown) {
   if (tls?.certificates?.[0]?.certificateFile) {
     const certificate = await panelCertificate(nodeId)
     if (certificate) tls.certificates = [certificate]
-    else useOwn(tls)
+    else await useOwn(tls)
   }
   if (protocol === 'tuic' && !settings.certificate?.includes('\n'))
     Object.assign(settings, await certificateTexts(nodeId))
@@ -374,7 +369,7 @@ function reality(stream: any): Section[] {
           label: 'inbound.secretKey',
           type: 'code',
           required: true,
-          changed: followPrivateKey,
+          changed: ({ settings }) => delete settings?.publicKey, // which the panel then derives
         },
         {
           key: 'shortIds',
@@ -389,14 +384,14 @@ function reality(stream: any): Section[] {
       values: reality,
       summary: ['fingerprint'],
       fields: [
-        {
-          key: 'publicKey',
-          label: 'inbound.publicKey',
-          type: 'code',
-          readonly: true,
-          via: { get: ({ privateKey }) => publicRealityKey(privateKey?.trim() ?? ''), set: () => {} },
-        },
         ...below('settings', [
+          {
+            key: 'publicKey',
+            label: 'inbound.publicKey',
+            type: 'code',
+            readonly: true,
+            when: ({ publicKey }) => publicKey,
+          },
           {
             key: 'fingerprint',
             label: 'reality.fingerprint',

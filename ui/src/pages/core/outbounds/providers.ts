@@ -1,6 +1,5 @@
 // VPN providers from which outbounds are made: who is signed in, what there is to choose from, and the outbound itself.
 import { api } from '../../../lib/api'
-import { newKeyPair } from '../../../lib/x25519'
 import { countryName, type TextKey } from '../../../lib/i18n.svelte'
 import type { Field, Option } from '../../../parts/form'
 import type { Item } from '../template/config'
@@ -31,8 +30,6 @@ const wireguard = (tag: string, settings: Item, peer: Item): Item => ({
   settings: { mtu: 1420, ...settings, peers: [{ allowedIPs: ['0.0.0.0/0', '::/0'], ...peer }] },
 })
 
-const base64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
-
 interface WarpDevice {
   client_id?: string
   interface: { addresses: { v4?: string; v6?: string } }
@@ -51,10 +48,8 @@ async function warpDevice(): Promise<{ key: string; device: WarpDevice }> {
     const { config } = (await read<{ config: WarpDevice }>('warp/config'))!
     return { key: account.private_key, device: config }
   }
-  const keys = newKeyPair()
-  const [privateKey, publicKey] = [base64(keys.privateKey), base64(keys.publicKey)]
-  const { config } = (await read<{ config: { config: WarpDevice } }>('warp/reg', { privateKey, publicKey }))!
-  return { key: privateKey, device: config.config }
+  const { data, config } = (await read<{ data: WarpAccount; config: { config: WarpDevice } }>('warp/reg'))!
+  return { key: data.private_key, device: config.config }
 }
 
 /** The panel finds this outbound by its tag when it gives it a new address. */
