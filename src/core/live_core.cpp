@@ -431,11 +431,6 @@ bool LiveCore::EndLeavers(std::chrono::milliseconds settled) {
   return !leavers.empty();
 }
 
-void LiveCore::SearchLeavers() const {
-  const auto run = sources_.Latest.Running();
-  if (run && run->Api) run->Endings.Search(*run->Api);
-}
-
 Tell LiveCore::tellOf(const Run& run) const {
   return [this, names = run.Names](const std::string& name, const std::string& what) {
     sources_.Tell(names->EmailOf(name), what);

@@ -69,9 +69,6 @@ class LiveCore {
   // is owed a restart, which waits a few minutes for others. Returns whether there was anybody.
   bool EndLeavers(std::chrono::milliseconds settled);
 
-  // Looks for what EndLeavers hasn't found; see QuicSearch. Call it every second.
-  void SearchLeavers() const;
-
   // Keeps a client from using up the core; see Floods. Whoever does so again gets a pause.
   void EndFloods();
 

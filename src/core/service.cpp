@@ -91,7 +91,6 @@ Result<void> XrayService::CatchUp(const std::string& what) {
 void XrayService::PayDebts(Pay pay) {
   if (pay == Pay::All) owed_.MakeAllDue();
   live_.EndLeavers(pay == Pay::All ? 0s : 1s);
-  live_.SearchLeavers();
   live_.EndFloods();
   if (troubles_.IsPortFreeAgain()) owed_.Add(Debt::Retry, "a port is free again", 0s);
   // The watchdog retries a core that is down.

@@ -77,15 +77,6 @@ struct Arrival {
   auto operator<=>(const Arrival&) const = default;
 };
 
-// A connection over QUIC, by the id that the core has given it: the only thing that stays the same when the
-// client's address and port change.
-struct QuicConnection {
-  std::int64_t Port = 0;  // the core's
-  std::uint32_t Id = 0;
-
-  auto operator<=>(const QuicConnection&) const = default;
-};
-
 class Connections {
  public:
   virtual ~Connections() = default;
@@ -115,15 +106,6 @@ class Connections {
   // names nobody there, as when a call goes on over another connection than the one on which it began. Does
   // nothing where honest connections may have no name, either. Finds them at the second call, seconds later.
   virtual void EndNameless(std::span<const Door> doors) = 0;
-
-  // Returns the connections over QUIC that something comes over from these addresses, the busiest first.
-  // Looks for a fifth of a second.
-  virtual std::vector<QuicConnection> FindQuic(const Door& door,
-                                               const std::vector<std::string>& addresses) = 0;
-
-  // Drop what comes over this connection, and let it pass again. It ends after half a minute without.
-  virtual void HoldBack(const QuicConnection& connection) = 0;
-  virtual void Release(const QuicConnection& connection) = 0;
 
   // Returns who has by far the most flows open, as far as the access log tells, and counts him anew. The name
   // is empty if nobody stands out, or has at least `fewest`. May take as long as End.

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <filesystem>
-#include <thread>
 
 #include <linux/filter.h>
 #include <netinet/in.h>
@@ -21,9 +20,6 @@ extern "C" {  // missing from the header
 namespace core {
 namespace {
 
-// Long enough to cost nothing, and short enough to see many datagrams before the core takes them.
-constexpr std::chrono::microseconds betweenPeeks(100);
-
 // Nothing is allowed.
 class OutOfReach : public CoreSockets {
  public:
@@ -32,7 +28,6 @@ class OutOfReach : public CoreSockets {
   Result<void> EndIf(const std::function<bool(const Connection&)>&) const override { return refuse(); }
   Result<void> Filter(const std::map<std::int64_t, DatagramFilter>&) const override { return refuse(); }
   Result<void> Retire(const net::Endpoint&) const override { return refuse(); }
-  Result<void> Peek(std::int64_t, std::chrono::milliseconds, const See&) const override { return refuse(); }
   std::string Obstacle() const override { return obstacle_; }
 
  private:
@@ -108,22 +103,6 @@ class Duplicates : public CoreSockets {
       const auto peer = net::SocketAddress::Of(net::Endpoint::Parse(nobody).value());
       if (::connect(socket, &peer.Any, peer.Size()) == 0) return {};
       return Fail("port {} can't be freed: {}", own.Port, std::strerror(errno));
-    });
-  }
-
-  Result<void> Peek(std::int64_t port, std::chrono::milliseconds time, const See& see) const override {
-    return forEach(SOCK_DGRAM, [&](int socket, const sockaddr_storage& own, socklen_t) -> Result<void> {
-      if (own.ss_family == AF_UNIX || endpointOf(own).Port != port) return {};
-      const auto now = [] { return std::chrono::steady_clock::now(); };
-      for (const auto end = now() + time; now() < end; std::this_thread::sleep_for(betweenPeeks)) {
-        char start[16];
-        sockaddr_storage from{};
-        socklen_t size = sizeof from;
-        const ssize_t got = ::recvfrom(socket, start, sizeof start, MSG_PEEK | MSG_DONTWAIT,
-                                       reinterpret_cast<sockaddr*>(&from), &size);
-        if (got > 0) see(endpointOf(from), {start, static_cast<std::size_t>(got)});
-      }
-      return {};
     });
   }
 

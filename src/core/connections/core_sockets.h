@@ -45,20 +45,13 @@ class CoreSockets {
   // opened afterwards get them all.
   virtual Result<void> Retire(const net::Endpoint& own) const = 0;
 
-  // Passes what comes to the core's UDP sockets on this port to `see`, unless the core is faster: from where,
-  // and how it begins. Takes as long as `time`.
-  using See = std::function<void(const net::Endpoint& from, std::string_view start)>;
-  virtual Result<void> Peek(std::int64_t port, std::chrono::milliseconds time, const See& see) const = 0;
-
   // See Connections::Obstacle.
   virtual std::string Obstacle() const = 0;
 };
 
 // A filter that drops the datagrams of single clients. Of a client with port 0, all datagrams are dropped,
-// whatever their port. `quicIds` are connections whose datagrams are dropped wherever they come from; see
-// QuicConnection. With neither, the filter is empty.
-DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients,
-                                 std::span<const std::uint32_t> quicIds = {});
+// whatever their port. Without clients, the filter is empty.
+DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients);
 
 // Returns the second choice for machines on which the core's sockets can't be duplicated: the kernel ends
 // connections for a process that may administer the network. Returns null if this one may not.

@@ -13,11 +13,6 @@ constexpr std::uint32_t networkHeader = SKF_NET_OFF;
 constexpr std::uint32_t sourceIn4 = networkHeader + 12;
 constexpr std::uint32_t sourceIn6 = networkHeader + 8;
 
-// Behind the header of UDP there is a byte of flags, and then the id, once a connection is established.
-constexpr std::uint32_t quicFlags = 8;
-constexpr std::uint32_t quicId = 9;
-constexpr std::uint32_t quicEnd = 13;
-
 // A socket has room for few instructions. So each client is one number, which others share with a chance of
 // one in four billion.
 std::uint32_t mix(std::uint32_t sum, std::uint32_t value) { return (sum * factor) ^ value; }
@@ -54,11 +49,6 @@ class Code {
     Add(BPF_ST);
   }
 
-  // Continues after the next `skipped` instructions if the accumulator is less.
-  void IfAtLeast(std::uint32_t value, std::uint8_t skipped) {
-    code_.push_back(BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, value, 0, skipped));
-  }
-
   void DropIf(std::uint32_t sum) {
     Unless(sum, 1);
     Add(BPF_RET | BPF_K, 0);
@@ -72,25 +62,10 @@ class Code {
   DatagramFilter code_;
 };
 
-Code dropQuic(std::span<const std::uint32_t> ids) {
-  Code drop;
-  drop.Add(BPF_LD | BPF_W | BPF_ABS, quicId);
-  for (const std::uint32_t id : ids) drop.DropIf(id);
-  Code code;
-  code.Add(BPF_LD | BPF_W | BPF_LEN);
-  code.IfAtLeast(quicEnd, static_cast<std::uint8_t>(drop.Size() + 3));
-  code.Add(BPF_LD | BPF_B | BPF_ABS, quicFlags);
-  code.Add(BPF_ALU | BPF_AND | BPF_K, 0x80);  // set until then
-  code.Unless(0, drop.Size());
-  code.Append(std::move(drop));
-  return code;
-}
-
 }  // namespace
 
-DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients,
-                                 std::span<const std::uint32_t> quicIds) {
-  if (clients.empty() && quicIds.empty()) return {};
+DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients) {
+  if (clients.empty()) return {};
   Code v4;
   v4.Mix(BPF_LD | BPF_W, sourceIn4);
   Code v6;
@@ -98,7 +73,6 @@ DatagramFilter DropDatagramsFrom(std::span<const net::Endpoint> clients,
   v4.Add(BPF_JMP | BPF_JA, v6.Size());
 
   Code code;
-  if (!quicIds.empty()) code = dropQuic(quicIds);
   code.Add(BPF_LD | BPF_IMM, 0);
   code.Add(BPF_ST);
   code.Add(BPF_LD | BPF_B | BPF_ABS, networkHeader);

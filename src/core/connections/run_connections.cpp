@@ -1,9 +1,7 @@
 #include "core/connections/run_connections.h"
 
 #include <cassert>
-#include <cstring>
 
-#include <arpa/inet.h>
 #include <linux/filter.h>
 
 #include "base/logging/logger.h"
@@ -40,8 +38,6 @@ constexpr auto inUse = 5s;
 
 // Apps have fewer flows open at once.
 constexpr std::size_t manyFlows = 200;
-
-constexpr auto timeToSeeQuic = 200ms;
 
 constexpr std::size_t mostHeard = 1'000'000;
 
@@ -282,54 +278,9 @@ Result<void> RunConnections::bar(const Bars& bars) {
 
 // A socket has only one filter, so each gets all that holds for its port.
 Result<void> RunConnections::apply(const Bars& bars) const {
-  const std::set<QuicConnection> heldBack = heldBack_.Get();
   std::map<std::int64_t, DatagramFilter> filters;
-  for (const auto& [port, barred] : bars) {
-    std::vector<std::uint32_t> ids;
-    for (const QuicConnection& held : heldBack)
-      if (held.Port == port) ids.push_back(held.Id);
-    filters[port] = DropDatagramsFrom(KeysOf(barred), ids);
-  }
+  for (const auto& [port, barred] : bars) filters[port] = DropDatagramsFrom(KeysOf(barred));
   return sockets_->Filter(filters);
-}
-
-std::vector<QuicConnection> RunConnections::FindQuic(const Door& door,
-                                                     const std::vector<std::string>& addresses) {
-  const std::set<net::Ip> from = read(addresses);
-  std::map<std::uint32_t, std::size_t> datagrams;  // by connection
-  const auto see = [&](const net::Endpoint& client, std::string_view start) {
-    std::uint32_t id = 0;
-    if (!from.contains(client.Ip) || start.size() <= sizeof id || start.front() & 0x80) return;
-    std::memcpy(&id, &start[1], sizeof id);
-    ++datagrams[ntohl(id)];
-  };
-  (void)sockets_->Peek(door.Port, timeToSeeQuic, see);
-  // What is no QUIC, or encrypted once more, shows another number each time.
-  std::erase_if(datagrams, [](const auto& one) { return one.second < 2; });
-  std::vector<QuicConnection> found;
-  for (const auto& [id, count] : datagrams) found.push_back({door.Port, id});
-  std::ranges::sort(found, std::greater(), [&](const QuicConnection& one) { return datagrams[one.Id]; });
-  return found;
-}
-
-void RunConnections::HoldBack(const QuicConnection& connection) {
-  followHeldBack(connection.Port, [&](auto& held) { held.insert(connection); });
-}
-
-void RunConnections::Release(const QuicConnection& connection) {
-  followHeldBack(connection.Port, [&](auto& held) { held.erase(connection); });
-}
-
-void RunConnections::followHeldBack(std::int64_t port,
-                                    const std::function<void(std::set<QuicConnection>&)>& change) {
-  const auto bars = barred_.Lock();
-  {
-    const auto held = heldBack_.Lock();
-    change(*held);
-  }
-  const auto barred = bars->find(port);
-  if (const auto done = apply({{port, barred == bars->end() ? Bars::mapped_type() : barred->second}}); !done)
-    logger::Debug("connections over QUIC can't be held back: {}", done.error().Text);
 }
 
 void RunConnections::Readmit(std::span<const Leaver> returned) {

@@ -30,9 +30,6 @@ class RunConnections : public Connections {
   std::vector<Unended> End(std::span<const Leaver> leavers) override;
   void Watch(Judge judge) override;
   void EndNameless(std::span<const Door> doors) override;
-  std::vector<QuicConnection> FindQuic(const Door& door, const std::vector<std::string>& addresses) override;
-  void HoldBack(const QuicConnection& connection) override;
-  void Release(const QuicConnection& connection) override;
   Opener TakeGreediest(std::size_t fewest) override;
   void Readmit(std::span<const Leaver> returned) override;
   std::vector<Sighting> TakeSightings(const std::vector<std::string>& watched) override;
@@ -64,7 +61,6 @@ class RunConnections : public Connections {
   void lookFor(const Leaver& leaver, Search& search) const;
   Result<void> bar(const Bars& bars);
   Result<void> apply(const Bars& bars) const;
-  void followHeldBack(std::int64_t port, const std::function<void(std::set<QuicConnection>&)>& change);
   void keepTidy(const std::stop_token& stop);
   void liftBars(const std::function<bool(std::int64_t port, const Barred&)>& isOver);
   void forgetVisits();
@@ -82,7 +78,6 @@ class RunConnections : public Connections {
   Guarded<std::set<std::string>> hidden_;
 
   Guarded<Bars> barred_;  // held while filters are attached
-  Guarded<std::set<QuicConnection>> heldBack_;
 
   // Set while the log may lack records of connections that aren't in `unheard_` yet.
   std::atomic<bool> lacksRecords_ = false;

@@ -138,8 +138,6 @@ class Diagnosis : public CoreSockets {
 
   Result<void> Retire(const net::Endpoint&) const override { return Filter({}); }
 
-  Result<void> Peek(std::int64_t, std::chrono::milliseconds, const See&) const override { return Filter({}); }
-
   std::string Obstacle() const override { return "onlyTcp"; }
 };
 

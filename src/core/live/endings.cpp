@@ -17,11 +17,8 @@ constexpr auto untilFirstLook = 10s;
 // The counters are read every 5 s.
 constexpr auto betweenLooks = 6s;
 
-// How often he must have been found before others may be cut off with him. The first looks end what is his.
+// How often he must have been found before more is ended than what is surely his.
 constexpr int looksForOthers = 4;
-
-// Others behind his address have no service over UDP for a minute when it is barred.
-constexpr auto untilAddresses = 5min;
 
 constexpr auto betweenSteps = 10min;
 
@@ -29,30 +26,34 @@ std::string named(const Leaver& leaver) {
   return leaver.Name.empty() ? "inbound " + Quoted(leaver.Door.Tag) : "client " + Quoted(leaver.Name);
 }
 
+bool mayUseUdp(const std::vector<Leaver>& doors) {
+  return std::ranges::any_of(doors, [](const Leaver& leaver) { return leaver.Door.Transports & Udp; });
+}
+
 // Returns whom each step ends, beginning with the fewest. Nobody knows the connections of somebody who goes
-// on, so others may end with him. Only over TCP do several people share one.
-std::vector<std::vector<Leaver>> stepsFor(const std::vector<Leaver>& doors,
-                                          const std::vector<std::string>& addresses) {
-  std::vector<std::vector<Leaver>> steps(1);
-  for (const Leaver& leaver : doors)
-    if (leaver.Door.Transports & Tcp) steps.front().emplace_back(leaver).IsMissed = true;
+// on, so others may end with him. Only over TCP do several people share one. Over UDP, whoever is barred has
+// no service for a minute, so that is done only where nobody else is connected.
+std::vector<std::vector<Leaver>> stepsFor(const std::string& name, const std::vector<Leaver>& doors,
+                                          const std::vector<OnlineUser>& online) {
+  std::set<std::string> his, others;
+  for (const OnlineUser& user : online)
+    for (const OnlineUser::Ip& ip : user.Ips) (user.Email == name ? his : others).insert(ip.Address);
+  const std::vector<std::string> addresses(his.begin(), his.end());
+  const bool isAlone = std::ranges::none_of(his, [&](auto& address) { return others.contains(address); });
+
+  std::vector<std::vector<Leaver>> steps(2);
   for (const Leaver& leaver : doors) {
+    if (isAlone && !his.empty()) steps[0].push_back({.Door = leaver.Door, .Addresses = addresses});
+    if (!(leaver.Door.Transports & Tcp)) continue;
+    steps[1].emplace_back(leaver).IsMissed = true;
     steps.emplace_back();
-    if (!addresses.empty()) steps.back().push_back({.Door = leaver.Door, .Addresses = addresses});
+    if (his.empty() || isAlone) continue;
+    steps.back().push_back({.Door = leaver.Door, .Addresses = addresses});
+    steps.back().front().Door.Transports = Tcp;
   }
-  for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door}});
+  if (!mayUseUdp(doors))
+    for (const Leaver& leaver : doors) steps.push_back({{.Door = leaver.Door}});
   return steps;
-}
-
-// Whether it ends anything: datagrams can only be dropped by address.
-bool isOfUse(const std::vector<Leaver>& step) {
-  if (step.empty()) return false;
-  const Leaver& first = step.front();
-  return first.IsMissed || !first.Addresses.empty() || first.Door.Transports & Tcp;
-}
-
-bool barsAddresses(const std::vector<Leaver>& step) {
-  return !step.front().Addresses.empty() && step.front().Door.Transports & Udp;
 }
 
 }  // namespace
@@ -78,13 +79,12 @@ void Endings::Readmit(const std::vector<Leaver>& returned) {
 
 void Endings::note(const Leaver& leaver) {
   const LockGuard lock(mutex_);
-  const Moment now = clock_();
   Gone& gone = gone_[leaver.Name];
   std::erase_if(gone.Doors, [&](const Leaver& one) {
     return one.Door.Tag == leaver.Door.Tag && one.Door.Port == leaver.Door.Port;
   });
   gone.Doors.push_back(leaver);
-  gone = {.Doors = std::move(gone.Doors), .Since = now, .Look = now + untilFirstLook};
+  gone = {.Doors = std::move(gone.Doors), .Look = clock_() + untilFirstLook};
 }
 
 // Returns those whose bytes were counted since the last look.
@@ -120,53 +120,43 @@ std::string Endings::Check(CoreApi& api, const TrafficCounters& counters, const 
   std::vector<Leaver> again;
   std::vector<Door> doors;
   for (const auto& [name, gone] : moving) {
-    std::vector<Door> quic;
     for (const Leaver& leaver : gone.Doors) {
       if (leaver.Door.Transports & Udp) again.push_back(leaver);  // datagrams are dropped only for a while
-      if (leaver.Door.Transports == Udp) quic.push_back(leaver.Door);
       doors.push_back(leaver.Door);
     }
-    if (!quic.empty()) search_.Begin(name, std::move(quic));
   }
   if (!again.empty()) connections->End(again);
   connections->EndNameless(doors);
   return widen(api, moving, tell);
 }
 
-void Endings::Search(CoreApi& api) {
-  if (const auto connections = connections_()) search_.Step(api, *connections);
-}
-
 // Makes the next step for one of them, if it is time. Returns why a restart must follow, or "".
 std::string Endings::widen(CoreApi& api, const People& moving, const Tell& tell) {
   const Moment now = clock_();
   if (const LockGuard lock(mutex_); now < mayWidenFrom_) return "";
-  const auto due =
-      std::ranges::find_if(moving, [](const auto& one) { return one.second.Looks >= looksForOthers; });
-  if (due == moving.end()) return "";
-  const auto& [name, gone] = *due;
   const auto online = api.GetUsersStats();
   if (!online) return "";
-  std::vector<std::string> addresses;
-  if (const auto user = std::ranges::find(*online, name, &OnlineUser::Email); user != online->end())
-    for (const OnlineUser::Ip& ip : user->Ips) addresses.push_back(ip.Address);
-
-  const auto steps = stepsFor(gone.Doors, addresses);
-  const auto next =
-      std::find_if(steps.begin() + std::min(gone.Steps, std::ssize(steps)), steps.end(), isOfUse);
-  const bool isRestart = next == steps.end();
-  if (!isRestart && barsAddresses(*next) && now - gone.Since < untilAddresses) return "";
-  {
-    const LockGuard lock(mutex_);
-    mayWidenFrom_ = now + betweenSteps;
-    if (const auto known = gone_.find(name); known != gone_.end())
-      known->second.Steps = next - steps.begin() + 1;
+  for (const auto& [name, gone] : moving) {
+    if (gone.Looks < looksForOthers) continue;
+    const auto steps = stepsFor(name, gone.Doors, *online);
+    const auto next = std::find_if(steps.begin() + std::min(gone.Steps, std::ssize(steps)), steps.end(),
+                                   [](const auto& step) { return !step.empty(); });
+    const bool isRestart = next == steps.end();
+    if (isRestart && mayUseUdp(gone.Doors)) continue;
+    {
+      const LockGuard lock(mutex_);
+      mayWidenFrom_ = now + betweenSteps;
+      if (const auto known = gone_.find(name); known != gone_.end())
+        known->second.Steps = next - steps.begin() + 1;
+    }
+    if (isRestart) return fmt::format("client {} is still connected", Quoted(name));
+    if (next != steps.begin())
+      tell(name,
+           "his access has ended, but he was still connected; connections of others may have ended with his");
+    const std::vector<Unended> left = connections_()->End(*next);
+    return left.empty() ? "" : left.front().Reason;
   }
-  if (isRestart) return fmt::format("client {} is still connected", Quoted(name));
-  tell(name,
-       "his access has ended, but he was still connected; connections of others may have ended with his");
-  const std::vector<Unended> left = connections_()->End(*next);
-  return left.empty() ? "" : left.front().Reason;
+  return "";
 }
 
 }  // namespace core

@@ -6,7 +6,6 @@
 
 #include "base/mutex.h"
 #include "core/api/client.h"
-#include "core/live/quic_search.h"
 #include "core/live/roster.h"
 #include "core/readings/traffic.h"
 
@@ -23,7 +22,7 @@ class Endings {
   using FindConnections = std::function<std::shared_ptr<Connections>()>;
   Endings(FindConnections connections, std::shared_ptr<Roster> served,
           std::function<Moment()> clock = std::chrono::steady_clock::now)
-      : connections_(std::move(connections)), served_(std::move(served)), clock_(clock), search_(clock) {}
+      : connections_(std::move(connections)), served_(std::move(served)), clock_(std::move(clock)) {}
 
   // Returns why a restart must end some of them, or "".
   std::string End(const std::vector<Leaver>& leavers);
@@ -32,18 +31,18 @@ class Endings {
   void Readmit(const std::vector<Leaver>& returned);
 
   // Looks whether the core still counts bytes of somebody who was cut off. If so, ends what nobody else uses:
-  // what the access log has named since, and what it names nowhere. Where that doesn't help, ends what he may
-  // share with others, then everything from his addresses, then everything on one of his inbounds after the
-  // other, at most one of these in ten minutes. In the end returns why a restart must. Call it every second.
+  // what the access log has named since, what it names nowhere, and everything from addresses that are his
+  // alone. Where that doesn't help, ends what he may share with others, then everything from his addresses,
+  // then everything on one of his inbounds after the other, at most one of these in ten minutes. In the end
+  // returns why a restart must. Call it every second.
+  //
+  // Over UDP nobody else pays for him: what the log doesn't name there may go on until it ends by itself.
+  // That is a single flow, as the log names whoever opens another.
   std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
-
-  // Makes the next step of QuicSearch for somebody whom Check has found. Call it every second.
-  void Search(CoreApi& api);
 
  private:
   struct Gone {
     std::vector<Leaver> Doors;  // one for each that he has left
-    Moment Since;  // his last end, on whatever inbound
     Moment Look;
     std::optional<std::int64_t> Counted = {};  // his bytes at the last look
     int Looks = 0;  // in a row that have found him moving bytes
@@ -61,7 +60,6 @@ class Endings {
   Mutex mutex_;
   People gone_ GUARDED_BY(mutex_);  // until they are served again
   Moment mayWidenFrom_ GUARDED_BY(mutex_){};
-  QuicSearch search_;
 };
 
 }  // namespace core

@@ -136,8 +136,8 @@ std::string EchoClient::Source() const {
   return fmt::format("{}{}{}:{}", isV6 ? "[" : "", text, isV6 ? "]" : "", portOf(socket_.Get()));
 }
 
-bool EchoClient::IsServed(int patience, std::string_view message) const {
-  if (::send(socket_.Get(), message.data(), message.size(), MSG_NOSIGNAL) <= 0) return false;
+bool EchoClient::IsServed(int patience) const {
+  if (::send(socket_.Get(), "x", 1, MSG_NOSIGNAL) != 1) return false;
   pollfd end{socket_.Get(), POLLIN, 0};
   char answer = 0;
   return ::poll(&end, 1, patience) == 1 && ::recv(socket_.Get(), &answer, 1, 0) == 1;

@@ -39,7 +39,7 @@ class EchoClient {
   std::string Source() const;
 
   // Whether an answer comes. Waits up to `patience` milliseconds for one over UDP.
-  bool IsServed(int patience = 10'000, std::string_view message = "x") const;
+  bool IsServed(int patience = 10'000) const;
 
  private:
   Descriptor socket_;

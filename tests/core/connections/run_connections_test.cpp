@@ -196,33 +196,6 @@ TEST_F(RunConnectionsTest, DatagramsAreDroppedForAMinute) {
   }
 }
 
-TEST_F(RunConnectionsTest, AConnectionOverQuicIsHeldBackWhateverItsPort) {
-  constexpr std::string_view his = "@abcd and more";
-  constexpr std::string_view hers = "@abce and more";
-  constexpr std::string_view beginning =
-      "\xC0"
-      "abcd and more";
-  for (const char* host : {"127.0.0.1", "::1"}) {
-    const EchoClient busy(host, core_.Port(), SOCK_DGRAM);
-    const EchoClient client(host, core_.Port(), SOCK_DGRAM);
-    const std::vector<std::string> addresses{host};
-    std::vector<core::QuicConnection> found;
-    {
-      const std::jthread load([&](const std::stop_token& stop) {
-        while (!stop.stop_requested()) busy.IsServed(0, his);
-      });
-      for (int i = 0; i < 50 && found.empty(); ++i) found = connections_.FindQuic(udp_, addresses);
-    }
-    const core::QuicConnection expected{core_.Port(), 0x61626364};
-    ASSERT_THAT(found, testing::ElementsAre(expected));
-    connections_.HoldBack(expected);
-    EXPECT_FALSE(client.IsServed(soon, his));
-    EXPECT_TRUE(client.IsServed(1000, hers) && client.IsServed(1000, beginning) && client.IsServed());
-    connections_.Release(expected);
-    EXPECT_TRUE(client.IsServed(1000, his));
-  }
-}
-
 TEST_F(RunConnectionsTest, WhoIsServedAgainNeedNotWait) {
   const EchoClient ann("127.0.0.1", core_.Port(), SOCK_DGRAM);
   const EchoClient bob("127.0.0.1", core_.Port(), SOCK_DGRAM);

@@ -9,8 +9,10 @@
 namespace {
 
 using namespace std::chrono_literals;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 // Ends nothing, and tells who was to end.
 class Recorded final : public core::Connections {
@@ -29,13 +31,6 @@ class Recorded final : public core::Connections {
   core::Opener TakeGreediest(std::size_t fewest) override {
     return Greediest.Flows < fewest ? core::Opener() : std::exchange(Greediest, {});
   }
-  std::vector<core::QuicConnection> FindQuic(const core::Door&,
-                                             const std::vector<std::string>& addresses) override {
-    if (addresses != std::vector<std::string>{"192.0.2.1"}) return {};
-    return Quic;
-  }
-  void HoldBack(const core::QuicConnection& connection) override { Held.push_back(connection.Id); }
-  void Release(const core::QuicConnection& connection) override { std::erase(Held, connection.Id); }
   void Readmit(std::span<const core::Leaver>) override {}
   std::vector<core::Sighting> TakeSightings(const std::vector<std::string>&) override { return {}; }
   Result<void> Retire(const net::Endpoint&) override { return {}; }
@@ -44,8 +39,6 @@ class Recorded final : public core::Connections {
   std::vector<std::string> Ended;
   std::string Refusal;
   core::Opener Greediest;
-  std::vector<core::QuicConnection> Quic;
-  std::vector<std::uint32_t> Held;
 };
 
 class EndingsTest : public test::CoreTest {
@@ -93,16 +86,13 @@ TEST_F(EndingsTest, TellWhatOnlyARestartCanEnd) {
 TEST_F(EndingsTest, WhoeverGoesOnTakesOthersAlongAsLateAndAsSeldomAsPossible) {
   Start();
   standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}, {"idle", {{"192.0.2.1", 7}}}});
-  endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "hysteria", Udp), LeaverAt("idle", "vless")});
+  endings_.End({LeaverAt("ann", "vless"), LeaverAt("idle", "vless")});
   EXPECT_THAT(Live(10s), IsEmpty());
-  const std::vector<std::string> his{"ann at hysteria from ", "the nameless at hysteria",
-                                     "the nameless at vless"};
+  const std::vector<std::string> his{"the nameless at vless"};
   EXPECT_EQ(Live(20s), his);
   EXPECT_THAT(told_, IsEmpty());
-  const std::vector<std::vector<std::string>> steps{{"missed ann at vless from "},
-                                                    {" at vless from 192.0.2.1"},
-                                                    {" at hysteria from 192.0.2.1"},
-                                                    {" at vless from "}};
+  const std::vector<std::vector<std::string>> steps{
+      {"missed ann at vless from "}, {" at vless from 192.0.2.1"}, {" at vless from "}};
   std::size_t count = 0;
   for (const auto& step : steps) {
     std::vector<std::string> expected = his;
@@ -116,37 +106,23 @@ TEST_F(EndingsTest, WhoeverGoesOnTakesOthersAlongAsLateAndAsSeldomAsPossible) {
   EXPECT_EQ(reason_, R"(client "ann" is still connected)");
 }
 
-// As with port hopping.
-TEST_F(EndingsTest, WhoGoesOnOverUdpTakesHisAddressAlongAfterFiveMinutes) {
+TEST_F(EndingsTest, OverUdpNobodyPaysForSomebodyElse) {
   Start();
-  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
+  const json::object home{{"192.0.2.1", 7}};
+  standin.Set("online", json::object{{"ann", home}, {"bob", home}});
   endings_.End({LeaverAt("ann", "hysteria", Udp)});
   const std::vector<std::string> his{"ann at hysteria from ", "the nameless at hysteria"};
-  EXPECT_EQ(Live(290s), his);
-  EXPECT_THAT(Live(20s), testing::Contains(" at hysteria from 192.0.2.1"));
-  EXPECT_EQ(Live(9min), his);
-}
+  EXPECT_EQ(Live(1h), his);
+  standin.Set("online", json::object{{"ann", home}});
+  EXPECT_THAT(Live(10s), Contains(" at hysteria from 192.0.2.1"));
+  EXPECT_THAT(told_, IsEmpty());
 
-TEST_F(EndingsTest, HisQuicConnectionIsFoundAmongThoseFromHisAddress) {
-  Start();
-  standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
-  const auto api = core::CoreApi::Connect(xray.CurrentProcess()->GetAPIPort()).value();
-  connections_->Quic = {{443, 1}, {443, 2}, {443, 3}};
-  core::QuicSearch search([this] { return now_; });
-  search.Begin("ann", {{.Tag = "in-1"}});
-  const auto live = [&](int seconds) {
-    for (int i = 0; i < seconds; ++i, now_ += 1s) {
-      const bool isHeld = connections_->Held == std::vector{2U};
-      if (!isHeld) standin.Flow("user>>>ann>>>traffic>>>uplink", 1);
-      search.Step(*api, *connections_);
-    }
-    return connections_->Held;
-  };
-  EXPECT_THAT(live(1), IsEmpty());
-  EXPECT_THAT(live(1), ElementsAre(1));
-  EXPECT_THAT(live(3), ElementsAre(2));
-  EXPECT_THAT(live(40), ElementsAre(2));
-  EXPECT_THAT(live(10), IsEmpty()) << "it has ended by then";
+  standin.Set("online", json::object{{"ann", home}, {"bob", home}});
+  endings_.End({LeaverAt("ann", "vless")});
+  EXPECT_THAT(Live(1h),
+              testing::AllOf(Contains("missed ann at vless from "), Contains(" at vless from 192.0.2.1"),
+                             Not(Contains(" at vless from ")), Not(Contains(" at hysteria from 192.0.2.1"))));
+  EXPECT_EQ(reason_, "");
 }
 
 // As after a change of the network during a call.
@@ -154,9 +130,8 @@ TEST_F(EndingsTest, WhoseAddressIsUnknownTakesEachInboundAlongOnce) {
   Start();
   endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "trojan")});
   Live(15min);
-  EXPECT_THAT(connections_->Ended, testing::Contains(" at vless from "));
-  EXPECT_THAT(Live(10min), testing::AllOf(testing::Contains(" at trojan from "),
-                                          testing::Not(testing::Contains(" at vless from "))));
+  EXPECT_THAT(connections_->Ended, Contains(" at vless from "));
+  EXPECT_THAT(Live(10min), testing::AllOf(Contains(" at trojan from "), Not(Contains(" at vless from "))));
   for (int i = 0; i < 120 && reason_.empty(); ++i) Live(5s);
   EXPECT_EQ(reason_, R"(client "ann" is still connected)");
 }
@@ -166,7 +141,7 @@ TEST_F(EndingsTest, WhoMovesNothingAndWhoIsServedAgainDisturbNobody) {
   standin.Set("online", json::object{{"ann", {{"192.0.2.1", 7}}}});
   endings_.End({LeaverAt("ann", "vless"), LeaverAt("ann", "wireguard")});
   EXPECT_THAT(Live(1h, false), IsEmpty());
-  EXPECT_THAT(Live(15s), testing::Contains("the nameless at vless")) << "however late";
+  EXPECT_THAT(Live(15s), Contains("the nameless at vless")) << "however late";
   served_->AddUser("vless", "in-1", {{"email", "ann"}, {"id", "A"}});
   EXPECT_THAT(Live(1h), IsEmpty());
 }
