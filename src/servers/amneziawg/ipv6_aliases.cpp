@@ -10,7 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 
 // Different versions of the kernel and of `ip` say it differently.
-bool isDoneAlready(bool adds, const std::string& errors) {
+bool isDoneAlready(bool adds, std::string_view errors) {
   if (adds) return errors.contains("File exists") || errors.contains("address already assigned");
   return errors.contains("Cannot assign requested address") || errors.contains("address not found") ||
          errors.contains("Cannot find device");
@@ -29,15 +29,6 @@ std::set<Ipv6Alias> Ipv6AliasesOf(const Instance& instance) {
 }
 
 Ipv6Aliases::~Ipv6Aliases() {
-  {
-    UniqueLock lock(mutex_);
-    for (std::size_t left = tasks_.size() + 1;
-         !idle_.wait_for(lock, 10s, [this]() REQUIRES(mutex_) { return !works_; }); left = tasks_.size()) {
-      if (tasks_.size() < left) continue;
-      logger::Warning("amneziawgnet: {} changes of IPv6 aliases are left undone", tasks_.size());
-      tasks_.clear();
-    }
-  }
   if (worker_.joinable()) worker_.join();
 }
 
@@ -65,42 +56,47 @@ void Ipv6Aliases::Wait() {
 }
 
 Result<Finished> Ipv6Aliases::runOnHost(const Command& command) {
-  return RunCommand(Context().WithTimeout(3s), command);
+  return RunCommand(Context().WithTimeout(10s), command);
 }
 
 void Ipv6Aliases::work() {
   UniqueLock lock(mutex_);
   while (!tasks_.empty()) {
-    const Task task = std::move(tasks_.front());
-    tasks_.pop_front();
+    const std::vector<Task> tasks = std::exchange(tasks_, {});
     lock.unlock();
-    perform(task);
+    perform(tasks);
     lock.lock();
   }
   works_ = false;
   idle_.notify_all();
 }
 
-void Ipv6Aliases::perform(const Task& task) const {
-  const auto& [adds, alias] = task;
+// Takes one command for all, as there may be hundreds. It tells what is wrong with a line, and then which
+// one.
+void Ipv6Aliases::perform(const std::vector<Task>& tasks) const {
   Command command{
-      .Program = "ip",
-      .Arguments = {"-6", "addr", adds ? "replace" : "del", alias.Address + "/128", "dev", alias.Interface},
-      .Environment = {{"LC_ALL", "C"}}};
-  // So that it can be used at once, and the system chooses it for nobody else's connections.
-  if (adds) command.Arguments.insert(command.Arguments.end(), {"nodad", "preferred_lft", "0"});
-  const auto finished = run_(command);
-  const std::string words =
-      fmt::format(fmt::runtime(adds ? "alias IPv6 address {} onto {}" : "remove IPv6 alias {} from {}"),
-                  alias.Address, alias.Interface);
-  if (logger::WarnIfFailed(finished, "amneziawgnet: {}", words)) return;
-  if (finished->Status != 0) {
-    if (!isDoneAlready(adds, finished->Errors))
-      logger::Warning("amneziawgnet: {}: {} ({})", words, finished->Describe(), Trim(finished->Errors));
-    return;
+      .Program = "ip", .Arguments = {"-6", "-force", "-batch", "-"}, .Environment = {{"LC_ALL", "C"}}};
+  for (const auto& [adds, alias] : tasks) {
+    command.Input +=
+        fmt::format("addr {} {}/128 dev {}", adds ? "replace" : "del", alias.Address, alias.Interface);
+    // So that it can be used at once, and the system chooses it for nobody else's connections.
+    command.Input += adds ? " nodad preferred_lft 0\n" : "\n";
   }
-  if (adds) logger::Info("amneziawgnet: aliased IPv6 address {} onto {}", alias.Address, alias.Interface);
-  else logger::Info("amneziawgnet: removed IPv6 alias {} from {}", alias.Address, alias.Interface);
+  const auto finished = run_(command);
+  if (logger::WarnIfFailed(finished, "amneziawgnet: IPv6 aliases are left as they were")) return;
+  logger::Info("amneziawgnet: {} IPv6 aliases added or removed", tasks.size());
+  constexpr std::string_view which = "Command failed -:";
+  std::string_view fault;
+  for (const std::string_view line : LinesOf(finished->Errors)) {
+    if (!line.starts_with(which)) {
+      fault = line;
+      continue;
+    }
+    const auto& [adds, alias] = tasks.at(ParseNumber<std::size_t>(line.substr(which.size())).value_or(1) - 1);
+    if (!isDoneAlready(adds, fault))
+      logger::Warning("amneziawgnet: {} IPv6 alias {} on {}: {}", adds ? "add" : "remove", alias.Address,
+                      alias.Interface, fault);
+  }
 }
 
 }  // namespace servers::amneziawg

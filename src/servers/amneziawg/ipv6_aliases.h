@@ -4,7 +4,6 @@
 // The host's command `ip` is run on a thread that lives only while there is work. Thread-safe.
 #pragma once
 
-#include <deque>
 #include <set>
 #include <thread>
 
@@ -28,11 +27,10 @@ class Ipv6Aliases {
  public:
   using Runner = std::function<Result<Finished>(const Command& command)>;
 
-  // `run` waits for the command, for 3 s at most.
+  // `run` waits for the command, for some seconds at most.
   explicit Ipv6Aliases(Runner run = runOnHost) : run_(std::move(run)) {}
 
-  // Waits for the work that is left: an address that stays on the host is never removed again. Gives up when
-  // nothing gets done for 10 s.
+  // Waits for the work that is left: an address that stays on the host is never removed again.
   ~Ipv6Aliases();
 
   // Makes these the only aliases of the inbound, and returns at once. Outcomes are logged. What somebody else
@@ -50,14 +48,14 @@ class Ipv6Aliases {
 
   static Result<Finished> runOnHost(const Command& command);
   void work();
-  void perform(const Task& task) const;
+  void perform(const std::vector<Task>& tasks) const;
 
   const Runner run_;
   Mutex mutex_;
   std::condition_variable idle_;
   std::map<std::int64_t, std::set<Ipv6Alias>> wanted_ GUARDED_BY(mutex_);  // by inbound id
   std::map<Ipv6Alias, int> uses_ GUARDED_BY(mutex_);  // by how many inbounds
-  std::deque<Task> tasks_ GUARDED_BY(mutex_);
+  std::vector<Task> tasks_ GUARDED_BY(mutex_);
   bool works_ GUARDED_BY(mutex_) = false;
   std::thread worker_;
 };

@@ -4,10 +4,13 @@
 
 #include "base/text/text.h"
 #include "net/own_network_fixture.h"
+#include "support/warnings.h"
 
 namespace servers::amneziawg {
 namespace {
 
+using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 std::string textOf(const std::set<Ipv6Alias>& aliases) {
@@ -35,7 +38,9 @@ TEST(Ipv6AliasesTest, NeedIPv6AndAnInterface) {
 TEST(Ipv6AliasesTest, StandOnTheInterfaceWhileAnInboundWantsThem) {
   test::WithOwnNetwork([] {
     const std::string network = test::InOwnNetwork("").Arguments.at(0);
+    int runs = 0;
     const auto run = [&](Command command) {
+      ++runs;
       command.Arguments.insert(command.Arguments.begin(), {network, command.Program});
       command.Program = "nsenter";
       return RunCommand(Context().WithTimeout(std::chrono::seconds(30)), command);
@@ -59,6 +64,16 @@ TEST(Ipv6AliasesTest, StandOnTheInterfaceWhileAnInboundWantsThem) {
     EXPECT_EQ(standing(), "fd00::2") << "another inbound still wants it";
     aliases.Set(2, {});
     EXPECT_EQ(standing(), "");
+    EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("add IPv6 alias fd00::4 on missing: ")));
+
+    std::set<Ipv6Alias> crowd;
+    for (int i = 1; i <= 300; ++i) crowd.insert({fmt::format("fd00::2:{:x}", i), "lo"});
+    runs = 0;
+    aliases.Set(1, crowd);
+    EXPECT_EQ(standing(), "fd00::2");
+    aliases.Set(1, {});
+    EXPECT_EQ(standing(), "");
+    EXPECT_EQ(runs, 4) << "half of them are the test's own";
   });
 }
 
