@@ -307,7 +307,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
   };
   for (changes::ServerTraffic& servers : wings.Traffic.OwnServers)
     jobs.push_back({.Name = servers.Protocol() + " servers",
-                    .Schedule = "@every 10s",
+                    .Schedule = "@every 5s",
                     .Run = serverTraffic(servers, wings.Storage, hub),
                     .FirstRun = Job::AtOnceToo});
   return asErrands(wings, std::move(jobs));

@@ -2,7 +2,7 @@
 // derives a class from this one, and says how a server is started, changed and stopped.
 //
 //   TRY(servers.Follow(inbound.Id, readIt));  // after each change of the inbound
-//   TRY(servers.FollowAll(readAll));  // every 10 s
+//   TRY(servers.FollowAll(readAll));  // every 5 s
 //
 // Thread-safe. Calls wait for each other and for the servers, which may take seconds.
 #pragma once

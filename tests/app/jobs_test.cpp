@@ -55,8 +55,10 @@ TEST_P(JobsTest, NoneIsSoRareThatAStopOfThePanelSkipsItForLong) {
     if (job.Schedule.empty()) continue;
     const auto schedule = ParseSchedule(job.Schedule).value();
     const UnixMs next = schedule->Next(SystemClock(), TimeZone::Utc());
+    // What the clients have used since a charge is lost if the panel is killed.
+    const bool charges = job.Name == "core traffic" || job.Name.ends_with(" servers");
     // Intervals begin anew with each restart of the panel's server.
-    const UnixMs longest = job.Schedule.starts_with("@every") ? 3'600'000 : 86'400'000;
+    const UnixMs longest = charges ? 5'000 : job.Schedule.starts_with("@every") ? 3'600'000 : 86'400'000;
     EXPECT_LE(schedule->Next(next, TimeZone::Utc()) - next, longest)
         << job.Name << " must look more often, and note what it has done, as PeriodicResets does";
   }

@@ -7,7 +7,7 @@ namespace changes {
 namespace {
 
 constexpr UnixMs serverOnlineWindow = 20'000;
-constexpr UnixMs usualInterval = 10'000;
+constexpr UnixMs usualInterval = 5'000;
 
 void addIdle(std::vector<ClientTraffic>& records, const std::vector<std::string>& activeEmails) {
   std::unordered_set<std::string> known;

@@ -1,4 +1,4 @@
-// How inbounds were read last, so that those that haven't changed aren't parsed again every 10 s, and the
+// How inbounds were read last, so that those that haven't changed aren't parsed again every 5 s, and the
 // operator isn't warned of them again. Not thread-safe.
 #pragma once
 

@@ -1,7 +1,7 @@
 // Keeps the panel's own servers in step with the stored inbounds. Thread-safe.
 //
 //   TRY(sync.Apply(inbound.Id));  // after each change
-//   TRY(sync.ApplyAll());  // every 10 s, for what the changes missed
+//   TRY(sync.ApplyAll());  // every 5 s, for what the changes missed
 //
 // Each call applies what is stored now, and calls take turns, so an older state never replaces a newer one.
 #pragma once
