@@ -167,11 +167,8 @@ void Charge::tellNodes(const TrafficBatch& batch) {
   const auto push = [&](std::int64_t id) {
     return pushToNode(sources_.Database, sources_.Router, batch.Inbounds.at(id));
   };
-  for (const Result<void>& pushed : OnInbounds(ids, push)) {
-    if (pushed || pushed.error().Is(runtime::ChangedOnNode)) continue;
-    logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
-    hooks_.CoreMayLack("clients whose limits were enforced", Haste::Soon);
-  }
+  for (const Result<void>& pushed : OnInbounds(ids, push))
+    if (!pushed) logger::Debug("traffic post-commit remote apply failed: {}", pushed.error().Text);
 }
 
 }  // namespace changes

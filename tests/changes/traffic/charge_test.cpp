@@ -428,7 +428,7 @@ TEST_P(ChargeTest, WhoeverServesAClientHearsThatItRanOutAndWasRenewed) {
                                             "node 2: UpdateClient far ann"));
   EXPECT_EQ(State("ann"), "on, 29 days left, 0 bytes");
   EXPECT_TRUE(IsDirty(node));
-  EXPECT_EQ(Restarts(), 3);
+  EXPECT_EQ(Restarts(), 1) << "the core has nothing to do with what a node refuses";
 }
 
 TEST_P(ChargeTest, NobodyIsEndedOnANodeInPlaceOfAnother) {
