@@ -265,6 +265,8 @@ Result<void> Updating::saveRow(store::Write& write) const {
 }  // namespace
 
 Result<void> Directory::UpdateByEmail(const std::string& email, const Update& update) {
+  // What he has used until now doesn't begin a term that begins with his first use.
+  if (update.Client.ExpiryTime < 0) hooks_.BookTraffic();
   const auto turn = locks_.LockClients({email, update.Client.Email});
   return this->update(turn, email, update.Client.Email, [&](const Client&) { return update; });
 }

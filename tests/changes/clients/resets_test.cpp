@@ -92,6 +92,23 @@ TEST_P(ResetsTest, WhatWasUsedBeforeAResetDoesntCountAfterIt) {
   }
 }
 
+TEST_P(ResetsTest, WhatWasUsedBeforeDoesntBeginATermThatBeginsWithTheFirstUse) {
+  constexpr UnixMs day = 86'400'000;
+  const auto web = AddInbound({.Protocol = "vless"}, {limited("ann")});
+  const auto use = [&] {
+    Traffic().Charge.Take({.Clients = {{.Email = "ann", .Up = 5}}});
+    Traffic().Charge.SettleTraffic();
+    return StoredClient(web, "ann").ExpiryTime;
+  };
+  Traffic().Charge.Take({.Clients = {{.Email = "ann", .Up = 5}}});
+  Client delayed = StoredClient(web, "ann");
+  delayed.ExpiryTime = -day;
+  ASSERT_TRUE(Changes().Directory.UpdateByEmail("ann", {.Client = delayed}));
+  Traffic().Charge.SettleTraffic();
+  EXPECT_EQ(StoredClient(web, "ann").ExpiryTime, -day);
+  EXPECT_EQ(use(), Now + day);
+}
+
 TEST_P(ResetsTest, TheMtprotoProxiesForgetWhatTheyCountedBeforeTheOperatorSetTheUsage) {
   AddInbound({.Protocol = "mtproto"}, {limited("ann")});
   ASSERT_TRUE(Changes().ClientResets.UpdateClientTrafficByEmail("ann", 0, 0));
