@@ -50,8 +50,11 @@ struct OutboundsTestForm {
 
 Result<outbounds::TestRequest> requestOf(const Services& panel, const Context& caller, const auto& form) {
   panel.Servers.AmneziaWGSync.ApplyOutbounds(caller);  // for one that has just been saved
-  const std::string stored = panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
-  const std::string url = TRY(net::SanitizePublicHTTPURL(caller, stored, false));
+  const std::string url = panel.Storage.Settings.GetXrayOutboundTestUrl().value_or("");
+  // Where the panel can't find the page's host, the outbounds' servers may.
+  if (const auto checked = net::SanitizePublicHTTPURL(caller, url, false);
+      !checked && checked.error().Is(net::PrivateAddress))
+    return tl::unexpected(checked.error());
   return outbounds::TestRequest{.Mode = form.Mode,
                                 .Url = url,
                                 .AllOutbounds = form.AllOutbounds.Text,

@@ -16,8 +16,8 @@ class OutboundTrialsApiTest : public test::ApiTest {
   }
 };
 
-TEST_P(OutboundTrialsApiTest, TestsOutbounds) {
-  ASSERT_TRUE(Settings().SetString("xrayOutboundTestUrl", "http://198.51.100.1/"));
+TEST_P(OutboundTrialsApiTest, TestsOutboundsEvenIfThePanelCannotFindThePage) {
+  ASSERT_TRUE(Settings().SetString("xrayOutboundTestUrl", "http://name.invalid/"));
   const test::SmallServer server([](test::Peer&) {});
   const json::object outbound = {
       {"tag", "a"},
