@@ -215,8 +215,8 @@ Result<std::int64_t> BotApi::SendDocument(const Context& context, std::int64_t c
   return idOf(TRY(call(context, "sendDocument", std::move(parameters), forDocuments, files)));
 }
 
-Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Context& patience,
-                                               std::int64_t toChat, std::int64_t fromChat,
+Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Wait& wait, std::int64_t toChat,
+                                               std::int64_t fromChat,
                                                const std::vector<std::int64_t>& messages,
                                                const ButtonRows& buttons) const {
   if (messages.empty()) return std::vector<std::int64_t>();
@@ -225,12 +225,10 @@ Result<std::vector<std::int64_t>> BotApi::Copy(const Context& context, const Con
     parameters["message_id"] = messages.front();
     if (json::value markup = toJson(buttons); !markup.is_null())
       parameters["reply_markup"] = std::move(markup);
-    return std::vector{
-        idOf(TRY(call(context, "copyMessage", std::move(parameters), usually, {}, &patience)))};
+    return std::vector{idOf(TRY(call(context, "copyMessage", std::move(parameters), usually, {}, wait)))};
   }
   parameters["message_ids"] = json::value_from(messages);
-  const json::value copied =
-      TRY(call(context, "copyMessages", std::move(parameters), usually, {}, &patience));
+  const json::value copied = TRY(call(context, "copyMessages", std::move(parameters), usually, {}, wait));
   std::vector<std::int64_t> ids;
   if (const json::array* const list = copied.if_array())
     for (const json::value& message : *list) ids.push_back(idOf(message));
@@ -307,9 +305,7 @@ Result<void> BotApi::AnswerInline(const Context& context, const std::string& que
 // ---- the wire
 
 Result<json::value> BotApi::call(const Context& context, std::string_view method, json::object parameters,
-                                 std::chrono::seconds time, const Files& files,
-                                 const Context* patience) const {
-  const Context& waiting = patience ? *patience : context;
+                                 std::chrono::seconds time, const Files& files, const Wait& wait) const {
   for (int number = 1;; ++number) {
     Demand demand;
     auto answer = attempt(context, makeRequest(method, parameters, time, files), demand);
@@ -321,9 +317,9 @@ Result<json::value> BotApi::call(const Context& context, std::string_view method
       parameters["chat_id"] = demand.Chat;
       continue;
     }
-    if (demand.Wait > waiting.Remaining()) return answer;
+    if (!wait && demand.Wait > context.Remaining()) return answer;
     logger::Warning("telegram: {} has to wait {} s", method, demand.Wait.count());
-    if (!Pause(waiting, demand.Wait)) return answer;
+    if (!(wait ? wait(demand.Wait) : Pause(context, demand.Wait))) return answer;
   }
 }
 

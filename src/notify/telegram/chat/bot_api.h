@@ -107,10 +107,12 @@ class BotApi {
   Result<std::int64_t> SendDocument(const Context& context, std::int64_t chat, const Upload& document,
                                     const Html& caption, const Keyboard& keyboard = {}) const;
 
+  // Makes a wait that Telegram demands, in place of the call. Returns false to give up.
+  using Wait = std::function<bool(std::chrono::seconds time)>;
+
   // Copies the messages, which must be in ascending order, without naming their sender. Returns the copies'
-  // ids. So that no copy is made without its id becoming known, `patience` ends only the waits that Telegram
-  // demands. Only a single message gets the buttons.
-  Result<std::vector<std::int64_t>> Copy(const Context& context, const Context& patience, std::int64_t toChat,
+  // ids. Only a single message gets the buttons.
+  Result<std::vector<std::int64_t>> Copy(const Context& context, const Wait& wait, std::int64_t toChat,
                                          std::int64_t fromChat, const std::vector<std::int64_t>& messages,
                                          const ButtonRows& buttons = {}) const;
 
@@ -146,8 +148,7 @@ class BotApi {
   BotApi(Options options, Sources sources) : options_(std::move(options)), sources_(std::move(sources)) {}
 
   Result<json::value> call(const Context& context, std::string_view method, json::object parameters,
-                           std::chrono::seconds time, const Files& files = {},
-                           const Context* patience = nullptr) const;
+                           std::chrono::seconds time, const Files& files = {}, const Wait& wait = {}) const;
   net::Request makeRequest(std::string_view method, const json::object& parameters, std::chrono::seconds time,
                            const Files& files) const;
   Result<json::value> attempt(const Context& context, const net::Request& request, Demand& demand) const;

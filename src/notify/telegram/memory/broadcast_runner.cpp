@@ -80,6 +80,20 @@ class Delivery {
     api_.Pause(wish_, TimePerMessage * sizeOf(broadcast_.Messages));
   }
 
+  // The others wait, too, as Telegram may mean the whole bot.
+  bool waitWithAll(const Context& patience, std::chrono::seconds time) {
+    if (time > patience.Remaining()) return false;
+    ++refused_;
+    const bool mayGoOn = api_.Pause(patience, time);
+    {
+      const LockGuard turn(turn_);
+      --refused_;
+    }
+    goesOn_.notify_all();
+    if (mayGoOn) awaitTurn();
+    return mayGoOn;
+  }
+
   // Returns how many recipients are done if it is time to show that, or 0.
   std::int64_t countHandled() {
     const auto tally = tally_.Lock();
@@ -95,19 +109,8 @@ class Delivery {
     const bool mayBeLate = to.Patience == Patience::Client;
     const Context patience = mayBeLate ? wish_.WithTimeout(patienceWithOne) : wish_;
     const ButtonRows hide{{broadcast_.Texts.MakeButton("tgbot.buttons.hide", "hide")}};
-    const auto copy = [&](const Context& wait) {
-      return api_.Copy(life_, wait, recipient, broadcast_.Chat, broadcast_.Messages, hide);
-    };
-    auto copies = copy(Context().WithTimeout({}));
-    if (!copies && copies.error().Is(MustWait)) {
-      ++refused_;  // the others wait, too, as Telegram may mean the whole bot
-      {
-        const LockGuard turn(turn_);
-        copies = copy(patience);
-        --refused_;
-      }
-      goesOn_.notify_all();
-    }
+    const auto wait = [&](std::chrono::seconds time) { return waitWithAll(patience, time); };
+    auto copies = api_.Copy(life_, wait, recipient, broadcast_.Chat, broadcast_.Messages, hide);
     if (!copies && mayBeLate && copies.error().Is(MustWait)) return tl::unexpected(copies.error());
     if (copies && copies->size() > 1)
       for (const std::int64_t message : *copies) (void)api_.EditButtons(wish_, recipient, message, hide);

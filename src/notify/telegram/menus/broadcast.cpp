@@ -41,7 +41,7 @@ void ask(const BroadcastTools& tools, const Actor& actor) {
 // Shows the draft to its author, who has it right above the card. Whatever he sends until he consents joins
 // it, and then the card comes anew.
 void offer(const BroadcastTools& tools, const Actor& actor, const Messages& messages) {
-  const auto trial = tools.Api->Copy(tools.Life, tools.Life, actor.Chat, actor.Chat, messages);
+  const auto trial = tools.Api->Copy(tools.Life, {}, actor.Chat, actor.Chat, messages);
   if (!trial) {
     logger::Warning("broadcast: chat {} message {} cannot be copied: {}", actor.Chat, messages.front(),
                     trial.error().Text);

@@ -46,6 +46,16 @@ TEST_F(BroadcastRunnerTest, AChatThatMustWaitLongHoldsUpNobody) {
   EXPECT_LT(Carl.Posts().at(10).Id, Ben.Posts().back().Id);
 }
 
+TEST_F(BroadcastRunnerTest, NobodyIsTriedAgainBeforeTheWaitThatTelegramDemandsIsOver) {
+  for (test::Person* person : {&Anna, &Ben}) person->Say("hello");
+  Telegram.Flood(std::chrono::seconds(20), Ben.Id);
+  Broadcast broadcast = make("news");
+  broadcast.Recipients = {Ben.Id};
+  ASSERT_TRUE(runner_.Start(std::move(broadcast)));
+  Anna.WaitFor("Total: 1, sent: 1, failed: 0, skipped: 0");
+  EXPECT_EQ(Telegram.ImpatientCalls(), 0);
+}
+
 // Each call takes 100 ms, as to another continent.
 TEST_F(BroadcastRunnerTest, ItGoesAsFastAsTelegramTakesItHoweverFarAwayThatIs) {
   for (test::Person* person : {&Anna, &Ben}) person->Say("hello");
