@@ -16,7 +16,7 @@
 namespace subscription {
 namespace {
 
-constexpr UnixMs timeToLive = 10'000;
+constexpr UnixMs timeToLive = 60'000;  // reading 50,000 clients takes half a second
 
 json::object streamOf(const Inbound& inbound) {
   return ParseJsonObject(inbound.StreamSettings.Text).value_or(json::object());
@@ -36,8 +36,7 @@ void projectThroughParent(const Inbound& parent, Inbound& child, json::object& s
     stream["finalmask"] = masks;
 }
 
-// The part of an entry that a view needs. Reading whole entries would take several times as long, every ten
-// seconds.
+// The part of an entry that a view needs. Reading whole entries would take several times as long.
 struct Peer : TunnelIdentity {
   std::string Email;
 

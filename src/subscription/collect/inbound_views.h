@@ -15,7 +15,7 @@ class InboundViews {
   InboundViews(db::Handle& database, Clock clock) : database_(database), clock_(std::move(clock)) {}
 
   // The result reflects every change that was reported before the call. Others, such as those of another
-  // process, show after some ten seconds. An inbound is loaded by one caller at a time. Fails with
+  // process, show after a minute. An inbound is loaded by one caller at a time. Fails with
   // db::NotFound if there is no such inbound.
   Result<std::shared_ptr<const InboundView>> Get(std::int64_t id);
 

@@ -330,7 +330,7 @@ TEST_P(CollectorTest, AChangedClientIsInTheNextFetchAndOnlyATunnelIsReadAgain) {
 
   // Another process changes the database.
   ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 77 WHERE id = ?", plain));
-  Now += 10'000;
+  Now += 60'000;
   EXPECT_EQ(offers(Collect()).front(), "ann panel.example:77");
 }
 
