@@ -39,10 +39,10 @@ std::shared_ptr<const Schedule> scheduleOf(const PeriodicJob& job, const Result<
 void followSetting(const Context& context, const PeriodicJob& job, const store::Settings& settings,
                    Scheduler& scheduler) {
   while (!context.Ended()) {
-    const auto text = settings.GetString(job.Setting);
+    const auto text = settings.GetString(KeyOf(job.Setting));
     const int id = scheduler.Add(scheduleOf(job, text), job.Name, job.Run);
     const auto hasChanged = [&] {
-      const auto next = settings.GetString(job.Setting);
+      const auto next = settings.GetString(KeyOf(job.Setting));
       return next && (!text || *next != *text);  // a failed read tells nothing
     };
     while (context.Sleep(lookAgain) && !hasChanged()) continue;
@@ -267,12 +267,12 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .OnlyLeads = true},
       {.Name = "LDAP sync",
        .Schedule = "@every 1m",
-       .Setting = "ldapSyncCron",
+       .Setting = &AllSetting::LdapSyncCron,
        .Run = [&wings](const Context& context) { wings.Traffic.LdapSync.Run(context); },
        .OnlyLeads = true},
       {.Name = "Telegram notify",
        .Schedule = "@daily",
-       .Setting = "tgRunTime",
+       .Setting = &AllSetting::TgRunTime,
        .Run = telegramReport(panel, notify)},
       {.Name = "ended clients",
        .Schedule = "@every 10s",
@@ -280,7 +280,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::AtOnceToo},
       {.Name = "Discord notify",
        .Schedule = "@daily",
-       .Setting = "discordRunTime",
+       .Setting = &AllSetting::DiscordRunTime,
        .Run = discordReport(notify),
        .OnlyLeads = true},
       {.Name = "alerts that have not arrived",

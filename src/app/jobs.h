@@ -19,8 +19,8 @@ struct PeriodicJob {
   std::string Name;
   std::string Schedule;  // "" disables the job; with a Setting, this is the fallback
 
-  // The key of the setting that holds the schedule, if any. A change takes effect within seconds.
-  const char* Setting = nullptr;
+  // The setting that holds the schedule, if any. A change takes effect within seconds.
+  std::string AllSetting::*Setting = nullptr;
 
   Scheduler::Job Run;
 

@@ -13,6 +13,7 @@
 #include "host/login_key.h"
 #include "net/listen_trial.h"
 #include "net/own_hosts.h"
+#include "store/panel/setting_keys.h"
 #include "web/base_path.h"
 
 namespace app {
@@ -35,7 +36,7 @@ void bookLastTraffic(changes::Charge& charge) {
 // All panels begin with the same port for their core's metrics page, so a second one on this machine needs
 // another.
 Result<void> placeMetrics(store::Settings& settings) {
-  if (TRY(settings.GetStored("xrayTemplateConfig"))) return {};
+  if (TRY(settings.GetStored(store::XrayTemplateKey))) return {};
   constexpr int usual = 11111, last = usual + 1000;
   const auto isFree = [](int port) { return net::TryListen("127.0.0.1", port).has_value(); };
   int port = usual;
@@ -43,7 +44,7 @@ Result<void> placeMetrics(store::Settings& settings) {
   std::string text = TRY(settings.GetXrayConfigTemplate());  // the default
   const std::size_t at = text.find(std::to_string(usual));
   if (port == usual || at == text.npos) return {};
-  return settings.SetString("xrayTemplateConfig", text.replace(at, 5, std::to_string(port)));
+  return settings.SetString(store::XrayTemplateKey, text.replace(at, 5, std::to_string(port)));
 }
 
 subscription::Site::Sources subscriptionSources(wiring::Wings& wings, const web::Files& frontEnd) {

@@ -4,6 +4,7 @@
 #include "base/logging/logger.h"
 #include "net/url.h"
 #include "store/nodes/data_id.h"
+#include "store/panel/setting_keys.h"
 #include "web/base_path.h"
 
 namespace app {
@@ -13,7 +14,7 @@ using namespace std::chrono_literals;
 
 // The authorities of masters that may call this panel as their node; "" for none.
 std::string clientAuthorities(const store::Settings& settings) {
-  const auto bundle = settings.GetString("nodeMtlsClientCAPem");
+  const auto bundle = settings.GetString(store::TrustedMastersKey);
   if (!bundle) {
     logger::Error("Node mTLS trust bundle could not be read, so client certificates are not accepted: {}",
                   bundle.error().Text);

@@ -81,7 +81,7 @@ struct Services {
 
 // The panel's port may come from the environment in place of the settings.
 Result<bool> isPortOverridden(const store::Settings& settings) {
-  return TRY(settings.GetString("webPort")) != std::to_string(TRY(settings.GetWebPort()));
+  return TRY(settings.Get<&AllSetting::WebPort>()) != TRY(settings.GetWebPort());
 }
 
 Result<void> show(Services& panel) {
@@ -234,8 +234,8 @@ Result<void> cert(Environment& environment, const Flags& flags) {
     fmt::print("{}", reloadHint);
     return {};
   }
-  for (const char* key : {"webCertFile", "webKeyFile"})
-    fmt::print("{}: {}\n", key, TRY(storage->Settings.GetString(key)));
+  for (const auto setting : {&AllSetting::WebCertFile, &AllSetting::WebKeyFile})
+    fmt::print("{}: {}\n", KeyOf(setting), TRY(storage->Settings.GetString(KeyOf(setting))));
   return {};
 }
 

@@ -10,6 +10,7 @@
 #include "base/process/version.h"
 #include "base/text/text.h"
 #include "model/meanings.h"
+#include "store/panel/setting_keys.h"
 
 namespace host {
 namespace {
@@ -63,7 +64,7 @@ std::span<const Field> UpdateStatus::Fields() {
 
 Result<UpdateInfo> PanelUpdate::GetUpdateInfo(const Context& context) {
   if (options_.Releases.empty()) return Fail("no source of releases");
-  UpdateInfo info{.Channel = channelName(TRY(settings_.GetBool("devChannelEnable"))),
+  UpdateInfo info{.Channel = channelName(TRY(settings_.GetBool(store::DevelopmentChannelKey))),
                   .CurrentVersion = options_.Version};
   if (info.CurrentVersion.starts_with(developmentBuild))
     info.CurrentCommit = info.CurrentVersion.substr(developmentBuild.size());
@@ -85,7 +86,7 @@ UpdateStatus PanelUpdate::GetUpdateStatus() const {
 }
 
 Result<std::string> PanelUpdate::StartUpdate() {
-  return StartUpdateChannel(TRY(settings_.GetBool("devChannelEnable")));
+  return StartUpdateChannel(TRY(settings_.GetBool(store::DevelopmentChannelKey)));
 }
 
 Result<std::string> PanelUpdate::StartUpdateChannel(bool development) {

@@ -8,19 +8,7 @@
 namespace notify {
 namespace {
 
-struct Keys {
-  const char* Switch;
-  std::string Prefix;  // of all other keys
-};
-
-Keys keysOf(Channel channel) {
-  switch (channel) {
-    case Channel::Telegram: return {"tgBotEnable", "tg"};
-    case Channel::Discord: return {"discordBotEnable", "discord"};
-    case Channel::Mail: return {"smtpEnable", "smtp"};
-  }
-  std::unreachable();
-}
+using S = AllSetting;
 
 std::vector<std::string> telegramChats(const store::Settings& settings) {
   std::vector<std::string> chats;
@@ -39,19 +27,28 @@ std::vector<std::string> recipientsOf(const store::Settings& settings, Channel c
   std::unreachable();
 }
 
-// What the setting of a load's threshold is called behind the channel's prefix.
-constexpr std::pair<const char*, const char*> loads[] = {{"cpu.high", "Cpu"}, {"memory.high", "Memory"}};
+template <auto isOn, auto events, auto cpu, auto memory>
+EventFilter read(const store::Settings& settings, Channel channel) {
+  return {.Enabled = settings.Get<isOn>().value_or(false),
+          .Types = CommaList(settings.Get<events>().value_or("")),
+          .Thresholds = {{"cpu.high", settings.Get<cpu>().value_or(0)},
+                         {"memory.high", settings.Get<memory>().value_or(0)}},
+          .Recipients = recipientsOf(settings, channel)};
+}
 
 }  // namespace
 
 EventFilter ReadEventFilter(const store::Settings& settings, Channel channel) {
-  const Keys keys = keysOf(channel);
-  EventFilter filter{.Enabled = settings.GetBool(keys.Switch).value_or(false),
-                     .Types = CommaList(settings.GetString(keys.Prefix + "EnabledEvents").value_or("")),
-                     .Recipients = recipientsOf(settings, channel)};
-  for (const auto& [type, key] : loads)
-    filter.Thresholds[type] = settings.GetInt(keys.Prefix + key).value_or(0);
-  return filter;
+  switch (channel) {
+    case Channel::Telegram:
+      return read<&S::TgBotEnable, &S::TgEnabledEvents, &S::TgCpu, &S::TgMemory>(settings, channel);
+    case Channel::Discord:
+      return read<&S::DiscordBotEnable, &S::DiscordEnabledEvents, &S::DiscordCpu, &S::DiscordMemory>(settings,
+                                                                                                     channel);
+    case Channel::Mail:
+      return read<&S::SmtpEnable, &S::SmtpEnabledEvents, &S::SmtpCpu, &S::SmtpMemory>(settings, channel);
+  }
+  std::unreachable();
 }
 
 bool Reports(const EventFilter& filter, const std::string& type) {

@@ -58,10 +58,11 @@ std::string NameOf(const store::InboundOverview& inbound) {
 }
 
 Margin ReadMargin(const store::Settings& settings) {
-  const auto number = [&](const char* key) {
-    return std::clamp<std::int64_t>(settings.GetInt(key).value_or(0), 0, 1'000'000);
+  const auto inRange = [](const Result<std::int64_t>& number) {
+    return std::clamp<std::int64_t>(number.value_or(0), 0, 1'000'000);
   };
-  return {.Traffic = number("trafficDiff") * gigabyte, .Time = number("expireDiff") * day};
+  return {.Traffic = inRange(settings.Get<&AllSetting::TrafficDiff>()) * gigabyte,
+          .Time = inRange(settings.Get<&AllSetting::ExpireDiff>()) * day};
 }
 
 }  // namespace notify

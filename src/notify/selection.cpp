@@ -8,7 +8,7 @@ Selection::Selection(const store::Settings& settings, Clock clock)
 }
 
 EventFilter Selection::filterOf(Channel channel) {
-  const auto asked = settings_.GetString("panelGuid");
+  const auto asked = settings_.Get<&AllSetting::TgBotEnable>();
   const bool isAway = !asked && asked.error().Is(db::Unreachable);
   const EventFilter filter = isAway ? EventFilter() : ReadEventFilter(settings_, channel);
   const auto filters = filters_.Lock();

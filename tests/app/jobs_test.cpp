@@ -40,9 +40,9 @@ TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
                         panel.DiscordReport);
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
     if (!job.Setting) continue;
-    EXPECT_TRUE(panel.Wings.Storage.Settings.GetString(job.Setting)) << job.Setting;
-    EXPECT_EQ(running.Post("/setting/update", {{job.Setting, "soon"}}).at("success"), false)
-        << job.Setting << " has no rule in store/panel/setting_rules.cpp";
+    const char* key = KeyOf(job.Setting);
+    EXPECT_EQ(running.Post("/setting/update", {{key, "soon"}}).at("success"), false)
+        << key << " has no rule in store/panel/setting_rules.cpp";
   }
 }
 

@@ -8,6 +8,7 @@
 #include "core/program/executable.h"
 #include "host/log_views.h"
 #include "runtime/servers/amneziawg_activity.h"
+#include "store/panel/setting_keys.h"
 #include "store/traffic/ips.h"
 #include "web/hub.h"
 #include "wiring/control.h"
@@ -150,7 +151,7 @@ Answer setUpdateChannel(const Services& panel, web::Request& request) {
   const auto development = readChannel(request);
   if (!development) return Answer(development.error()).Saying("invalid data");
   if (!*development) return Answer(Fail("dev is required")).Saying("invalid data");
-  return panel.Storage.Settings.SetBool("devChannelEnable", **development);
+  return panel.Storage.Settings.SetBool(store::DevelopmentChannelKey, **development);
 }
 
 // For a master

@@ -40,7 +40,7 @@ Result<bool> DomainTrial::End() {
   const std::string domain = TRY(settings_.Get<&AllSetting::WebDomain>());
   if (!TRY(isOnTrial(settings_, domain))) return false;  // there is a newer one already
   const std::string before = TRY(settings_.GetStored(trusted)).value_or("");
-  TRY(settings_.SetAll({{"webDomain", before}, {onTrial, ""}}));
+  TRY(settings_.SetAll({{KeyOf(&AllSetting::WebDomain), before}, {onTrial, ""}}));
   isOn_ = false;
   logger::Warning("nobody has logged in under the panel's new domain {}, so it is taken back", domain);
   return true;

@@ -2,11 +2,11 @@
 
 #include "core/template/edits.h"
 #include "model/panel/xray_template.h"
+#include "store/panel/setting_keys.h"
 
 namespace core {
 namespace {
 
-constexpr const char* settingKey = "xrayTemplateConfig";
 constexpr int mostWrappers = 8;
 
 // Returns the content of a wrapper. A real configuration that also has a field "xraySetting" is not a
@@ -32,9 +32,9 @@ Result<json::value> parse(const std::optional<std::string>& stored) {
 // Another name can't make a good template bad, so there is nothing to validate.
 Result<bool> follow(store::Write& write, const store::Settings& settings,
                     const std::function<bool(json::value&)>& change) {
-  auto config = parse(TRY(settings.GetStored(write, settingKey)));
+  auto config = parse(TRY(settings.GetStored(write, store::XrayTemplateKey)));
   if (!config || !change(*config)) return false;
-  TRY(settings.SetAll(write, {{settingKey, WrittenJson(*config)}}));
+  TRY(settings.SetAll(write, {{store::XrayTemplateKey, WrittenJson(*config)}}));
   return true;
 }
 
@@ -54,14 +54,14 @@ Result<std::string> Template::GetXraySetting() {
   const std::string text = UnwrapXrayTemplateConfig(stored);
   if (text == stored) return text;
   if (const Result<std::string> prepared = prepare(text))
-    (void)settings_.Replace(settingKey, stored, *prepared);  // the next reader tries again
+    (void)settings_.Replace(store::XrayTemplateKey, stored, *prepared);  // the next reader tries again
   return text;
 }
 
 Result<void> Template::SaveXraySetting(const std::string& text, const store::OutboundRenames& renamed) {
   const std::string prepared = TRY(prepare(UnwrapXrayTemplateConfig(text)));
   TRY(hooks_.Try(prepared, renamed));
-  return settings_.SetAll({{settingKey, prepared}}, [&](store::Write& write) {
+  return settings_.SetAll({{store::XrayTemplateKey, prepared}}, [&](store::Write& write) {
     return store::RenameOutbounds(write, settings_, renamed);
   });
 }
@@ -107,10 +107,11 @@ Result<std::string> Template::prepareAndTry(const std::string& text) const {
 
 Result<bool> Template::edit(const std::function<bool(json::value&)>& change, Check check) {
   while (true) {
-    const std::optional<std::string> stored = TRY(settings_.GetStored(settingKey));
+    const std::optional<std::string> stored = TRY(settings_.GetStored(store::XrayTemplateKey));
     json::value config = TRY(parse(stored));
     if (!change(config)) return false;
-    if (TRY(settings_.Replace(settingKey, stored, TRY((this->*check)(WrittenJson(config)))))) return true;
+    if (TRY(settings_.Replace(store::XrayTemplateKey, stored, TRY((this->*check)(WrittenJson(config))))))
+      return true;
   }
 }
 

@@ -9,14 +9,11 @@ enum class SubscriptionFormat { Links, Json, Clash };
 struct FormatSettings {
   SubscriptionFormat Format;
   std::string_view Word;  // "json": what a host calls it that is left out of it
-  std::string_view Prefix;  // "subJson": with which the keys of its settings begin
+  std::string_view UrlKey;  // "subJsonUrl": of its address, for the client's page
   std::string_view Label;  // "JSON ": for messages
   bool AllSetting::*Enable;
   std::string AllSetting::*Path;
   std::string AllSetting::*Uri;  // the operator's own address, which may be ""
-
-  // Returns "subJsonPath" for "Path".
-  std::string Key(std::string_view end) const { return std::string(Prefix) += end; }
 };
 
 std::span<const FormatSettings> SubscriptionFormats();

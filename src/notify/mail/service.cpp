@@ -35,16 +35,15 @@ MailAddress senderOf(const std::string& text, const std::string& name) {
 }
 
 Access readAccess(const store::Settings& settings) {
-  const auto text = [&](const char* key) { return settings.GetString(key).value_or(""); };
-  const std::int64_t port = settings.Get<&AllSetting::SmtpPort>().value_or(0);
-  Access access{.Server = {.Host = Trim(text("smtpHost")),
-                           .Port = static_cast<std::uint16_t>(port > 0 ? port : usualPort),
-                           .Security = text("smtpEncryptionType"),
-                           .Username = Trim(text("smtpUsername")),
-                           .Password = text("smtpPassword")},
-                .To = CommaList(text("smtpTo"))};
-  const std::string from = Trim(text("smtpFrom"));
-  access.From = senderOf(from.empty() ? access.Server.Username : from, text("smtpFromName"));
+  const AllSetting now = settings.GetAllSetting().value_or(AllSetting());
+  Access access{.Server = {.Host = Trim(now.SmtpHost),
+                           .Port = static_cast<std::uint16_t>(now.SmtpPort > 0 ? now.SmtpPort : usualPort),
+                           .Security = now.SmtpEncryptionType,
+                           .Username = Trim(now.SmtpUsername),
+                           .Password = now.SmtpPassword},
+                .To = CommaList(now.SmtpTo)};
+  const std::string from = Trim(now.SmtpFrom);
+  access.From = senderOf(from.empty() ? access.Server.Username : from, now.SmtpFromName);
   return access;
 }
 

@@ -2,11 +2,11 @@
 
 #include "base/encoding/encoding.h"
 #include "net/http_client.h"
+#include "store/panel/setting_keys.h"
 
 namespace outbounds {
 namespace {
 
-constexpr const char* nordSetting = "nord";
 constexpr const char* onlyWireguard = "filters[servers_technologies][identifier]=wireguard_udp";
 
 }  // namespace
@@ -33,9 +33,9 @@ Result<std::string> NordService::GetCredentials(const Context& context, const st
   return save(privateKey, accessToken);
 }
 
-Result<std::string> NordService::GetNordData() const { return settings_.GetString(nordSetting); }
+Result<std::string> NordService::GetNordData() const { return settings_.GetString(store::NordKey); }
 
-Result<void> NordService::DelNordData() { return settings_.SetString(nordSetting, ""); }
+Result<void> NordService::DelNordData() { return settings_.SetString(store::NordKey, ""); }
 
 Result<std::string> NordService::get(const Context& context, const std::string& target,
                                      std::vector<net::Header> headers) const {
@@ -52,7 +52,7 @@ Result<std::string> NordService::get(const Context& context, const std::string& 
 
 Result<std::string> NordService::save(const std::string& privateKey, const std::string& accessToken) {
   const std::string text = CompactJson({{"private_key", privateKey}, {"token", accessToken}});
-  TRY(settings_.SetString(nordSetting, text));
+  TRY(settings_.SetString(store::NordKey, text));
   return text;
 }
 

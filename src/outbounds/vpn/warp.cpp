@@ -11,11 +11,11 @@
 #include "base/time/time_zone.h"
 #include "net/url.h"
 #include "outbounds/vpn/masque_key.h"
+#include "store/panel/setting_keys.h"
 
 namespace outbounds {
 namespace {
 
-constexpr const char* warpSetting = "warp";
 constexpr const char* registrations = "/v0a4005/reg";
 constexpr const char* masqueRegistrations = "/v0a4471/reg";
 constexpr std::size_t longestFreeLicense = 25;  // of the license that comes with a registration
@@ -67,9 +67,9 @@ struct WarpService::Device {
   json::object Result() const { return {{"config", Config}, {"data", json::value_from(Data)}}; }
 };
 
-Result<std::string> WarpService::GetWarpData() const { return sources_.Settings.GetString(warpSetting); }
+Result<std::string> WarpService::GetWarpData() const { return sources_.Settings.GetString(store::WarpKey); }
 
-Result<void> WarpService::DelWarpData() { return sources_.Settings.SetString(warpSetting, ""); }
+Result<void> WarpService::DelWarpData() { return sources_.Settings.SetString(store::WarpKey, ""); }
 
 Result<std::string> WarpService::GetWarpConfig(const Context& context) const {
   const Credentials credentials = TRY(load());
@@ -224,7 +224,7 @@ Result<WarpService::Credentials> WarpService::load() const {
 
 Result<std::string> WarpService::save(const Credentials& credentials) {
   const std::string text = WrittenJson(json::value_from(credentials));
-  TRY(sources_.Settings.SetString(warpSetting, text));
+  TRY(sources_.Settings.SetString(store::WarpKey, text));
   return text;
 }
 

@@ -40,7 +40,7 @@ Result<std::string> WarpRotation::ChangeNow(const Context& context) {
 Result<void> WarpRotation::SetInterval(std::string_view days) {
   const auto interval = ParseInteger(days);
   if (!interval || *interval < 0) return Fail("invalid warp update interval\n");
-  TRY(settings_.SetInt("warpUpdateInterval", *interval));
+  TRY(settings_.SetInt(KeyOf(&AllSetting::WarpUpdateInterval), *interval));
   if (*interval > 0) TRY(countFromNow());
   return {};
 }

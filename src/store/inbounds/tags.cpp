@@ -60,14 +60,15 @@ Result<std::string> ResolveInboundTag(Write& write, const Inbound& inbound, unsi
 
 Result<void> RenameManagedTag(Write& write, const std::string& from, const std::string& to) {
   if (from == to) return {};
+  const char* managed = KeyOf(&AllSetting::LdapInboundTags);
   for (const std::string& stored :
-       TRY(write.Query<std::string>("SELECT value FROM settings WHERE key = 'ldapInboundTags'"))) {
+       TRY(write.Query<std::string>("SELECT value FROM settings WHERE key = ?", managed))) {
     std::vector<std::string> tags = CommaList(stored);
     if (std::ranges::find(tags, from) == tags.end()) continue;
     if (to.contains(','))
       return FailAt({"tag", "format"}, "LDAP manages this inbound, so its tag can't contain a comma");
     std::ranges::replace(tags, from, to);
-    TRY(write.Execute("UPDATE settings SET value = ? WHERE key = 'ldapInboundTags'", Join(tags, ",")));
+    TRY(write.Execute("UPDATE settings SET value = ? WHERE key = ?", Join(tags, ","), managed));
   }
   return {};
 }

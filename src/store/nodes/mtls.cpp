@@ -1,6 +1,7 @@
 #include "store/nodes/mtls.h"
 
 #include "base/text/text.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -82,7 +83,7 @@ Result<void> NodeMtls::SetNodeMtlsTrustCA(std::string_view pem) {
   const std::string bundle = Trim(pem);
   const auto valid = bundle.empty() ? Result<void>() : net::CheckCertificateBundle(bundle);
   if (!valid) return Fail("invalid trust CA certificate bundle:  {}\n", valid.error().Text);
-  return settings_.SetString("nodeMtlsClientCAPem", bundle);
+  return settings_.SetString(TrustedMastersKey, bundle);
 }
 
 }  // namespace store

@@ -31,9 +31,10 @@ Result<void> renameInInbounds(Write& write, const OutboundRenames& renames) {
 }  // namespace
 
 Result<void> RenameOutbounds(Write& write, const Settings& settings, const OutboundRenames& renames) {
-  const auto forPanel = TRY(settings.GetStored(write, "panelOutbound"));
+  const char* ofPanel = KeyOf(&AllSetting::PanelOutbound);
+  const auto forPanel = TRY(settings.GetStored(write, ofPanel));
   if (const auto next = ValueIn(renames, forPanel.value_or("")))
-    TRY(settings.SetAll(write, {{"panelOutbound", *next}}));
+    TRY(settings.SetAll(write, {{ofPanel, *next}}));
   TRY(renameInNodes(write, renames));
   TRY(renameInInbounds(write, renames));
   for (const auto& [from, to] : renames)

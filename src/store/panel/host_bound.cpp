@@ -10,16 +10,19 @@
 namespace store {
 namespace {
 
-const std::vector<std::string> keysOfMachine = Split(
-    "webListen webDomain webPort webCertFile webKeyFile webBasePath subListen panelGuid "
-    "nodeMtlsCaCertPem nodeMtlsCaKeyPem nodeMtlsClientCertPem nodeMtlsClientKeyPem nodeMtlsClientCertSha256 "
-    "nodeMtlsClientCAPem",
-    ' ');
+using S = AllSetting;
+
+const std::vector<std::string> keysOfMachine{
+    KeyOf(&S::WebListen),   KeyOf(&S::WebDomain),      KeyOf(&S::WebPort),   KeyOf(&S::WebCertFile),
+    KeyOf(&S::WebKeyFile),  KeyOf(&S::WebBasePath),    KeyOf(&S::SubListen), PanelGuidKey,
+    TrustedMastersKey,      "nodeMtlsCaCertPem",       "nodeMtlsCaKeyPem",   "nodeMtlsClientCertPem",
+    "nodeMtlsClientKeyPem", "nodeMtlsClientCertSha256"};
 
 // Where clients' apps look for their subscriptions. These settings make sense only together.
 std::vector<std::string> keysOfSubscriptionAddress() {
-  std::vector<std::string> keys = Split("subDomain subDomainsBefore subPort subCertFile subKeyFile", ' ');
-  for (const FormatSettings& format : SubscriptionFormats()) keys.push_back(format.Key("URI"));
+  std::vector<std::string> keys{"subDomainsBefore", KeyOf(&S::SubDomain), KeyOf(&S::SubPort),
+                                KeyOf(&S::SubCertFile), KeyOf(&S::SubKeyFile)};
+  for (const FormatSettings& format : SubscriptionFormats()) keys.push_back(KeyOf(format.Uri));
   return keys;
 }
 
@@ -27,14 +30,14 @@ bool hasSubscriptionAddress(const HostBoundSettings& settings) {
   return std::ranges::any_of(keysOfSubscriptionAddress(), [&](const std::string& key) {
     const auto own = settings.find(key);
     if (own == settings.end() || own->second.empty()) return false;
-    return key != "subPort" || own->second != std::to_string(AllSetting().SubPort);
+    return key != KeyOf(&S::SubPort) || own->second != std::to_string(AllSetting().SubPort);
   });
 }
 
 // Without them, the imported nodes would not trust this panel.
 constexpr std::string_view hostBoundKeepIfAbsent[] = {"nodeMtlsCaCertPem", "nodeMtlsCaKeyPem",
                                                       "nodeMtlsClientCertPem", "nodeMtlsClientKeyPem",
-                                                      "nodeMtlsClientCAPem"};
+                                                      TrustedMastersKey};
 
 Result<void> restore(db::Handle& imported, const std::string& key, const HostBoundSettings& settings) {
   const auto own = settings.find(key);

@@ -17,8 +17,9 @@ namespace {
 template <class... Args>
 tl::unexpected<Error> taken(const WantedListener& wanted, std::string_view tag,
                             fmt::format_string<std::string_view&, Args...> how, Args&&... args) {
-  return FailAt({wanted.PortKey, "taken", std::string(tag)}, "the {} server can't listen on port {}: {}",
-                wanted.Server, wanted.Port, fmt::format(how, tag, std::forward<Args>(args)...));
+  return FailAt({KeyOf(wanted.Settings[0]), "taken", std::string(tag)},
+                "the {} server can't listen on port {}: {}", wanted.Server, wanted.Port,
+                fmt::format(how, tag, std::forward<Args>(args)...));
 }
 
 bool listensThere(const Inbound& inbound, const WantedListener& wanted) {
@@ -66,11 +67,14 @@ Result<void> checkTemplate(const Settings& settings, const WantedListener& wante
 }  // namespace
 
 std::vector<WantedListener> ListenersOf(const AllSetting& settings, std::int64_t panelPort) {
+  using S = AllSetting;
   std::vector<WantedListener> listeners{
-      {"panel", Trim(settings.WebListen), panelPort, "webListen", "webPort"}};
+      {"panel", Trim(settings.WebListen), panelPort, {&S::WebPort, &S::WebListen}}};
   if (settings.SubEnable)
-    listeners.push_back(
-        {"subscription", Trim(settings.SubListen), settings.SubPort, "subListen", "subPort", "subEnable"});
+    listeners.push_back({"subscription",
+                         Trim(settings.SubListen),
+                         settings.SubPort,
+                         {&S::SubPort, &S::SubListen, &S::SubEnable}});
   return listeners;
 }
 
@@ -83,9 +87,9 @@ Result<void> CheckListener(db::Handle& handle, const Settings& settings, const W
   Result<void> tried = net::TryListen(wanted.Listen, wanted.Port);
   if (!tried && holdsPort && holdsPort(wanted.Port)) tried = net::TryListen(wanted.Listen, 0);
   if (tried) return {};
-  Fault fault{wanted.PortKey};
+  Fault fault{KeyOf(wanted.Settings[0])};
   if (tried.error().Is(net::PortBusy)) fault.Rule = "busy";
-  else if (!net::TryListen(wanted.Listen, 0)) fault = {wanted.ListenKey, "foreign"};
+  else if (!net::TryListen(wanted.Listen, 0)) fault = {KeyOf(wanted.Settings[1]), "foreign"};
   return FailAt(std::move(fault), "the {} server can't listen there: {}", wanted.Server, tried.error().Text);
 }
 

@@ -12,9 +12,7 @@ struct WantedListener {
   const char* Server;  // for errors
   std::string Listen;
   std::int64_t Port = 0;
-  const char* ListenKey;  // the settings that say so
-  const char* PortKey;
-  const char* SwitchKey = "";
+  std::vector<SettingMember> Settings;  // that say so: first the port, then the address
 };
 
 // Returns where the panel's HTTP servers listen with these settings. `panelPort` is that of the pages, which

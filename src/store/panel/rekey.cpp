@@ -34,7 +34,7 @@ Result<std::string> resealPia(const Codec& codec, const std::string& stored) {
 }
 
 Result<std::string> resealSetting(const Codec& codec, const Setting& row) {
-  if (row.Key == "pia") return resealPia(codec, row.Value);
+  if (row.Key == PiaKey) return resealPia(codec, row.Value);
   const SecretSetting* secret = SecretSetting::Find(row.Key);
   return secret ? reseal(codec, secret->Place, row.Value) : row.Value;
 }

@@ -21,26 +21,25 @@ std::string firstBasePath(const Environment& environment) {
 
 std::map<std::string, std::string> SettingDefaults(const Environment& environment) {
   std::map<std::string, std::string> defaults = {
-      {"xrayTemplateConfig", DefaultXrayTemplate},
-      {"xrayOutboundTestUrl", "https://www.gstatic.com/generate_204"},
-      {"devChannelEnable", "false"},
-      {"warp", ""},
+      {XrayTemplateKey, DefaultXrayTemplate},
+      {OutboundTestUrlKey, "https://www.gstatic.com/generate_204"},
+      {DevelopmentChannelKey, "false"},
+      {WarpKey, ""},
       {"warpLastUpdate", "0"},
-      {"nord", ""},
-      {"pia", ""},
-      {"panelGuid", NewUuid()},
+      {NordKey, ""},
+      {PiaKey, ""},
+      {PanelGuidKey, NewUuid()},
       {"twoFactorUsedCodes", ""},
       {"nodeMtlsCaCertPem", ""},
       {"nodeMtlsCaKeyPem", ""},
       {"nodeMtlsClientCertPem", ""},
       {"nodeMtlsClientKeyPem", ""},
       {"nodeMtlsClientCertSha256", ""},
-      {"nodeMtlsClientCAPem", ""},
+      {TrustedMastersKey, ""},
   };
   const AllSetting blank;
   for (const Field& field : AllSetting::Fields()) defaults[field.Json] = GetText(blank, field);
-  defaults["webBasePath"] = firstBasePath(environment);
-  defaults["expireDiff"] = "3";
+  defaults[KeyOf(&AllSetting::WebBasePath)] = firstBasePath(environment);
   return defaults;
 }
 
@@ -58,8 +57,8 @@ std::span<const SecretSetting> SecretSetting::All() {
       {"ldapPassword", "settings/ldapPassword"},
       {"smtpPassword", "settings/smtpPassword"},
       {"discordBotToken", "settings/discordBotToken"},
-      {"warp", "settings/warp"},
-      {"nord", "settings/nord"},
+      {WarpKey, "settings/warp"},
+      {NordKey, "settings/nord"},
       {"nodeMtlsCaKeyPem", "nodeMtlsCaKeyPem"},
       {"nodeMtlsClientKeyPem", "nodeMtlsClientKeyPem"},
   };

@@ -10,6 +10,16 @@
 
 namespace store {
 
+// Keys of what no page shows as a setting. One that a single file uses is known there alone.
+inline constexpr const char* XrayTemplateKey = "xrayTemplateConfig";
+inline constexpr const char* OutboundTestUrlKey = "xrayOutboundTestUrl";
+inline constexpr const char* DevelopmentChannelKey = "devChannelEnable";
+inline constexpr const char* PanelGuidKey = "panelGuid";
+inline constexpr const char* TrustedMastersKey = "nodeMtlsClientCAPem";
+inline constexpr const char* WarpKey = "warp";
+inline constexpr const char* NordKey = "nord";
+inline constexpr const char* PiaKey = "pia";
+
 // Returns the defaults by key. Random defaults are generated anew by each call.
 std::map<std::string, std::string> SettingDefaults(const Environment& environment);
 

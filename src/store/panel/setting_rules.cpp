@@ -130,18 +130,18 @@ Result<void> checkTimeZone(const std::string& name) {
   return Fail("time location not exist: {}\n", name);
 }
 
-Result<void> checkSender(const std::string& address) {
+Result<void> checkSender(const std::string& address, const char* key) {
   if (address.empty() || MailAddress::Parse(address)) return {};
-  return FailAt({"smtpFrom", "format"}, "SMTP from address is not valid: {}\n", address);
+  return FailAt({key, "format"}, "SMTP from address is not valid: {}\n", address);
 }
 
 // The mail server gets these as they are: bare addresses, or local users.
-Result<void> checkRecipients(const std::string& list) {
+Result<void> checkRecipients(const std::string& list, const char* key) {
   for (const std::string& entry : CommaList(list)) {
     const auto parsed = MailAddress::Parse(entry);
     const bool isLocal = entry.find_first_of("@<>;, ") == entry.npos;
     if (!isLocal && (!parsed || parsed->Address != entry))
-      return FailAt({"smtpTo", "format"}, "SMTP recipient is not a mail address: {}\n", entry);
+      return FailAt({key, "format"}, "SMTP recipient is not a mail address: {}\n", entry);
   }
   return {};
 }
@@ -156,38 +156,39 @@ Result<void> normalizeServer(std::string& host, const char* key) {
 }
 
 // One wrong entry turns the bot off for all admins.
-Result<void> checkAdminChats(const std::string& list) {
+Result<void> checkAdminChats(const std::string& list, const char* key) {
   const auto chats = ParseAdminChats(list);
-  return chats ? Result<void>() : Wrap(chats.error(), "tgBotChatId");
+  return chats ? Result<void>() : Wrap(chats.error(), "{}", key);
 }
 
-Result<void> checkBotToken(const std::string& stored) {
+Result<void> checkBotToken(const std::string& stored, const char* key) {
   const std::string token = Trim(stored);
   if (token.empty() || IsBotToken(token)) return {};
-  return FailAt({"tgBotToken", "format"},
-                "tgBotToken is no bot token, which has digits, a colon and 35 characters");
+  return FailAt({key, "format"}, "{} is no bot token, which has digits, a colon and 35 characters", key);
 }
 
 // Discord shows names, and hides the ids until its developer mode is on.
-Result<void> checkDiscordIds(const std::vector<std::string>& ids, const char* key) {
-  for (const std::string& id : ids)
-    if (!std::ranges::all_of(id, [](unsigned char c) { return std::isdigit(c); }))
-      return FailAt({key, "format"}, "{}: {} is no number", key, Quoted(id));
+Result<void> checkDiscordId(const std::string& id, const char* key) {
+  if (std::ranges::all_of(Trim(id), [](unsigned char c) { return std::isdigit(c); })) return {};
+  return FailAt({key, "format"}, "{}: {} is no number", key, Quoted(Trim(id)));
+}
+
+Result<void> checkDiscordIds(const std::string& list, const char* key) {
+  for (const std::string& id : CommaList(list)) TRY(checkDiscordId(id, key));
   return {};
 }
 
 // The bot would do without a proxy that it can't use.
-Result<void> checkBotProxy(const std::string& address) {
+Result<void> checkBotProxy(const std::string& address, const char* key) {
   if (address.empty()) return {};
   const auto url = net::HttpUrl::Parse(address);
   const bool isKnown =
       address.starts_with("socks5://") || address.starts_with("http://") || address.starts_with("https://");
   if (url && isKnown) return {};
-  return FailAt({"tgBotProxy", "format"},
-                "tgBotProxy must be a URL that begins with socks5://, http:// or https://");
+  return FailAt({key, "format"}, "{} must be a URL that begins with socks5://, http:// or https://", key);
 }
 
-Result<void> normalizeUrl(std::string& address, const std::string& key) {
+Result<void> normalizeUrl(std::string& address, const char* key) {
   auto sanitized = TRY(Wrap(net::SanitizeHTTPURL(address), "{}", key));
   address = std::move(sanitized);
   return {};
@@ -215,11 +216,11 @@ Result<void> checkPart(bool isOn, const std::string& part, const char* key) {
 // Requests to addresses that operators enter never reach private networks. What a name leads to may change,
 // so that is told when it is used.
 Result<void> checkReport(const AllSetting& settings) {
-  constexpr const char* key = "externalTrafficInformURI";
+  const char* key = KeyOf(&AllSetting::ExternalTrafficInformURI);
   const std::string& url = settings.ExternalTrafficInformURI;
   TRY(checkPart(settings.ExternalTrafficInformEnable, url, key));
   if (!settings.ExternalTrafficInformEnable) return {};
-  const std::string host = TRY(Wrap(net::HttpUrl::Parse(url), key)).Host;
+  const std::string host = TRY(Wrap(net::HttpUrl::Parse(url), "{}", key)).Host;
   const auto address = net::Address::Parse(host);
   if (!(address && net::IsBlockedIP(*address)) && !EqualIgnoringCase(host, "localhost")) return {};
   return FailAt({key, "private"}, "{}: {} is a private address, to which the panel sends nothing", key, host);
@@ -242,18 +243,38 @@ Result<void> checkSubscriptionPaths(const AllSetting& settings) {
   return Fail("two subscription routes have the same path: {}", *twice);
 }
 
+using S = AllSetting;
+
+// A rule for one setting. The check gets its value, and behind `more` its key if it asks for that.
+template <class T, class Check, class... More>
+SettingRule rule(T S::*setting, Check check, More... more) {
+  return {{setting}, [=](S& settings) {
+            T& value = settings.*setting;
+            if constexpr (std::invocable<Check, T&, More...>) return check(value, more...);
+            else return check(value, more..., KeyOf(setting));
+          }};
+}
+
+// A part without which the switch can't be on.
+SettingRule needs(bool S::*isOn, std::string S::*part) {
+  return {{part, isOn}, [=](S& s) { return checkPart(s.*isOn, s.*part, KeyOf(part)); }};
+}
+
+SettingRule pair(std::string S::*certificate, std::string S::*key) {
+  return {{certificate, key}, [=](S& s) {
+            return checkCertificate({KeyOf(certificate), s.*certificate}, {KeyOf(key), s.*key});
+          }};
+}
+
 std::vector<SettingRule> formatRules() {
-  using S = AllSetting;
   std::vector<SettingRule> rules;
   SettingRule apart{.Check = checkSubscriptionPaths};
   for (const FormatSettings& format : SubscriptionFormats()) {
-    const std::string path = format.Key("Path"), uri = format.Key("URI");
-    const std::string label = fmt::format("subscription {}path", format.Label);
-    rules.push_back({{path}, [=](S& s) { return normalizePath(s.*format.Path, label); }});
-    rules.push_back({{uri}, [=](S& s) { return normalizeUrl(s.*format.Uri, uri); }});
-    apart.Keys.push_back(path);
+    rules.push_back(rule(format.Path, normalizePath, fmt::format("subscription {}path", format.Label)));
+    rules.push_back(rule(format.Uri, normalizeUrl));
+    apart.Settings.push_back(format.Path);
   }
-  for (const FormatSettings& format : SubscriptionFormats()) apart.Keys.push_back(format.Key("Enable"));
+  for (const FormatSettings& format : SubscriptionFormats()) apart.Settings.push_back(format.Enable);
   rules.push_back(std::move(apart));
   return rules;
 }
@@ -261,64 +282,47 @@ std::vector<SettingRule> formatRules() {
 }  // namespace
 
 std::vector<SettingRule> PlainSettingRules(std::int64_t panelPort) {
-  using S = AllSetting;
   std::vector<SettingRule> rules = {
-      {{"webListen"}, [](S& s) { return normalizeAddress(s.WebListen, "web listen is not valid ip:"); }},
-      {{"subListen"}, [](S& s) { return normalizeAddress(s.SubListen, "Sub listen is not valid ip:"); }},
-      {{"webDomain"}, [](S& s) { return normalizeDomain(s.WebDomain, "web domain"); }},
-      {{"subDomain"}, [](S& s) { return normalizeDomain(s.SubDomain, "subscription domain"); }},
-      {{"webPort"}, [](S& s) { return checkPort(s.WebPort, "web port is not a valid port:"); }},
-      {{"subPort"}, [](S& s) { return checkPort(s.SubPort, "Sub port is not a valid port:"); }},
-      {{"subPort", "subListen", "webPort", "webListen"}, [=](S& s) { return checkListeners(s, panelPort); }},
-      {{"webCertFile", "webKeyFile"},
-       [](S& s) {
-         return checkCertificate({"webCertFile", s.WebCertFile}, {"webKeyFile", s.WebKeyFile});
-       }},
-      {{"subCertFile", "subKeyFile"},
-       [](S& s) {
-         return checkCertificate({"subCertFile", s.SubCertFile}, {"subKeyFile", s.SubKeyFile});
-       }},
-      {{"webBasePath"}, [](S& s) { return normalizeBasePath(s.WebBasePath); }},
-      {{"subHostSortMode"}, [](S& s) { return normalizeSortMode(s.SubHostSortMode); }},
-      {{"subProfileMode"}, [](S& s) { return normalizeProfileMode(s.SubProfileMode, s.SubProfileUrl); }},
-      {{"subJsonUserAgentRegex"}, [](S& s) { return checkPattern(s.SubJsonUserAgentRegex); }},
-      {{"subClashUserAgentRegex"}, [](S& s) { return checkPattern(s.SubClashUserAgentRegex); }},
-      {{"subJsonFinalMask"}, [](S& s) { return checkFinalMask(s.SubJsonFinalMask); }},
-      {{"externalTrafficInformURI"},
-       [](S& s) { return normalizeUrl(s.ExternalTrafficInformURI, "externalTrafficInformURI"); }},
-      {{"trustedProxyCIDRs"},
-       [](S& s) {
-         return checkAddressList(s.TrustedProxyCIDRs, Zones::Refused, "trusted proxy CIDR is not valid:");
-       }},
-      {{"ipLimitAllowlist"},
-       [](S& s) {
-         return checkAddressList(s.IpLimitAllowlist, Zones::Allowed,
-                                 "IP limit allowlist entry is not valid:");
-       }},
-      {{"timeLocation"}, [](S& s) { return checkTimeZone(s.TimeLocation); }},
-      {{"tgBotToken"}, [](S& s) { return checkBotToken(s.TgBotToken); }},
-      {{"tgBotChatId"}, [](S& s) { return checkAdminChats(s.TgBotChatId); }},
-      {{"tgBotProxy"}, [](S& s) { return checkBotProxy(s.TgBotProxy); }},
-      {{"tgBotAPIServer"}, [](S& s) { return normalizeUrl(s.TgBotAPIServer, "tgBotAPIServer"); }},
-      {{"tgRunTime"}, [](S& s) { return checkSchedule(s.TgRunTime, "tgRunTime"); }},
-      {{"discordChannelId"},
-       [](S& s) { return checkDiscordIds({Trim(s.DiscordChannelId)}, "discordChannelId"); }},
-      {{"discordAdminIds"},
-       [](S& s) { return checkDiscordIds(CommaList(s.DiscordAdminIds), "discordAdminIds"); }},
-      {{"discordRunTime"}, [](S& s) { return checkSchedule(s.DiscordRunTime, "discordRunTime"); }},
-      {{"smtpHost"}, [](S& s) { return normalizeServer(s.SmtpHost, "smtpHost"); }},
-      {{"smtpFrom"}, [](S& s) { return checkSender(s.SmtpFrom); }},
-      {{"smtpTo"}, [](S& s) { return checkRecipients(s.SmtpTo); }},
-      {{"ldapHost"}, [](S& s) { return normalizeServer(s.LdapHost, "ldapHost"); }},
-      {{"ldapSyncCron"}, [](S& s) { return checkSchedule(s.LdapSyncCron, "ldapSyncCron"); }},
-      {{"discordChannelId", "discordBotEnable"},
-       [](S& s) { return checkPart(s.DiscordBotEnable, s.DiscordChannelId, "discordChannelId"); }},
-      {{"smtpHost", "smtpEnable"}, [](S& s) { return checkPart(s.SmtpEnable, s.SmtpHost, "smtpHost"); }},
-      {{"smtpFrom", "smtpUsername", "smtpEnable"},
-       [](S& s) { return checkPart(s.SmtpEnable, s.SmtpFrom + s.SmtpUsername, "smtpFrom"); }},
-      {{"smtpTo", "smtpEnable"}, [](S& s) { return checkPart(s.SmtpEnable, s.SmtpTo, "smtpTo"); }},
-      {{"ldapHost", "ldapEnable"}, [](S& s) { return checkPart(s.LdapEnable, s.LdapHost, "ldapHost"); }},
-      {{"externalTrafficInformURI", "externalTrafficInformEnable"}, checkReport},
+      rule(&S::WebListen, normalizeAddress, "web listen is not valid ip:"),
+      rule(&S::SubListen, normalizeAddress, "Sub listen is not valid ip:"),
+      rule(&S::WebDomain, normalizeDomain, "web domain"),
+      rule(&S::SubDomain, normalizeDomain, "subscription domain"),
+      rule(&S::WebPort, checkPort, "web port is not a valid port:"),
+      rule(&S::SubPort, checkPort, "Sub port is not a valid port:"),
+      {{&S::SubPort, &S::SubListen, &S::WebPort, &S::WebListen},
+       [=](S& s) { return checkListeners(s, panelPort); }},
+      pair(&S::WebCertFile, &S::WebKeyFile),
+      pair(&S::SubCertFile, &S::SubKeyFile),
+      rule(&S::WebBasePath, normalizeBasePath),
+      rule(&S::SubHostSortMode, normalizeSortMode),
+      {{&S::SubProfileMode}, [](S& s) { return normalizeProfileMode(s.SubProfileMode, s.SubProfileUrl); }},
+      rule(&S::SubJsonUserAgentRegex, checkPattern),
+      rule(&S::SubClashUserAgentRegex, checkPattern),
+      rule(&S::SubJsonFinalMask, checkFinalMask),
+      rule(&S::ExternalTrafficInformURI, normalizeUrl),
+      rule(&S::TrustedProxyCIDRs, checkAddressList, Zones::Refused, "trusted proxy CIDR is not valid:"),
+      rule(&S::IpLimitAllowlist, checkAddressList, Zones::Allowed, "IP limit allowlist entry is not valid:"),
+      rule(&S::TimeLocation, checkTimeZone),
+      rule(&S::TgBotToken, checkBotToken),
+      rule(&S::TgBotChatId, checkAdminChats),
+      rule(&S::TgBotProxy, checkBotProxy),
+      rule(&S::TgBotAPIServer, normalizeUrl),
+      rule(&S::TgRunTime, checkSchedule),
+      rule(&S::DiscordChannelId, checkDiscordId),
+      rule(&S::DiscordAdminIds, checkDiscordIds),
+      rule(&S::DiscordRunTime, checkSchedule),
+      rule(&S::SmtpHost, normalizeServer),
+      rule(&S::SmtpFrom, checkSender),
+      rule(&S::SmtpTo, checkRecipients),
+      rule(&S::LdapHost, normalizeServer),
+      rule(&S::LdapSyncCron, checkSchedule),
+      needs(&S::DiscordBotEnable, &S::DiscordChannelId),
+      needs(&S::SmtpEnable, &S::SmtpHost),
+      {{&S::SmtpFrom, &S::SmtpUsername, &S::SmtpEnable},
+       [](S& s) { return checkPart(s.SmtpEnable, s.SmtpFrom + s.SmtpUsername, KeyOf(&S::SmtpFrom)); }},
+      needs(&S::SmtpEnable, &S::SmtpTo),
+      needs(&S::LdapEnable, &S::LdapHost),
+      {{&S::ExternalTrafficInformURI, &S::ExternalTrafficInformEnable}, checkReport},
   };
   std::ranges::move(formatRules(), std::back_inserter(rules));
   return rules;

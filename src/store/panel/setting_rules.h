@@ -9,7 +9,7 @@ namespace store {
 
 struct SettingRule {
   // The settings that it is about. An error that blames none of them counts for the first that changes.
-  std::vector<std::string> Keys;
+  std::vector<SettingMember> Settings;
 
   // Fails if the settings break the rule. Otherwise it also brings their values into the normal form.
   std::function<Result<void>(AllSetting&)> Check;

@@ -73,10 +73,6 @@ Settings::Settings(db::Database& database, Writer& writer, const Codec& codec, c
   logger::Warning("TOLVI_PORT is no port and is ignored: {}", port);
 }
 
-std::string Settings::keyOf(Member (*member)(const void*)) {
-  return std::ranges::find(AllSetting::Fields(), member, &Field::Of)->Json;
-}
-
 // Reading ---------------------------------------------------------------------------------------------------
 
 Result<std::string> Settings::GetString(const std::string& key) const {
@@ -114,12 +110,12 @@ Result<bool> Settings::IsSet(const std::string& key) const {
   return !Trim(open(key, stored).value_or(stored)).empty();
 }
 
-Result<AllSetting> Settings::GetAllSetting() const {
+Result<AllSetting> Settings::read(db::Handle& handle, std::span<const Field> fields) const {
   std::vector<std::string> keys;
-  for (const Field& field : AllSetting::Fields()) keys.push_back(field.Json);
-  Texts rows = TRY(ReadSettingRows(database_, keys));
+  for (const Field& field : fields) keys.push_back(field.Json);
+  Texts rows = TRY(ReadSettingRows(handle, keys));
   AllSetting settings;
-  for (const Field& field : AllSetting::Fields()) {
+  for (const Field& field : fields) {
     const std::string key = field.Json;
     SetText(settings, field, defaults_.at(key));
     const auto row = rows.find(key);
@@ -131,7 +127,7 @@ Result<AllSetting> Settings::GetAllSetting() const {
     else if (!SetText(settings, field, *text))
       logger::Warning("setting {} has an invalid value, using its default: \"{}\"", key, *text);
   }
-  settings.SubProfileMode = profileMode(rows["subProfileMode"], settings.SubProfileUrl);
+  settings.SubProfileMode = profileMode(rows[KeyOf(&AllSetting::SubProfileMode)], settings.SubProfileUrl);
   return settings;
 }
 
@@ -185,17 +181,19 @@ Result<bool> Settings::Replace(const std::string& key, const std::optional<std::
   });
 }
 
-Result<std::string> Settings::GetXrayOutboundTestUrl() const { return getFilled("xrayOutboundTestUrl"); }
+Result<std::string> Settings::GetXrayOutboundTestUrl() const { return getFilled(OutboundTestUrlKey); }
 
 Result<void> Settings::SetXrayOutboundTestUrl(const std::string& url) {
-  const std::string& wanted = url.empty() ? defaults_.at("xrayOutboundTestUrl") : url;
-  return SetString("xrayOutboundTestUrl", TRY(net::SanitizeHTTPURL(wanted)));
+  const std::string& wanted = url.empty() ? defaults_.at(OutboundTestUrlKey) : url;
+  return SetString(OutboundTestUrlKey, TRY(net::SanitizeHTTPURL(wanted)));
 }
 
 Result<void> Settings::ResetSettings() {
   return writer_.Run([](Write& write) -> Result<void> {
-    for (const char* key : {"webListen", "webDomain", "webPort", "webBasePath", "subListen"})
-      TRY(db::Send(write, "DELETE FROM settings WHERE key = ?", key));
+    using S = AllSetting;
+    for (const SettingMember setting : std::initializer_list<SettingMember>{
+             &S::WebListen, &S::WebDomain, &S::WebPort, &S::WebBasePath, &S::SubListen})
+      TRY(db::Send(write, "DELETE FROM settings WHERE key = ?", KeyOf(setting)));
     return {};
   });
 }
@@ -231,8 +229,8 @@ Result<std::string> Settings::drawOnce(const std::string& key, const std::string
 // A panel whose disk is full starts with a value that holds until it ends. One that can't read its value must
 // not take another.
 Result<std::string> Settings::GetPanelGuid() {
-  const std::string& fresh = defaults_.at("panelGuid");
-  auto drawn = drawOnce("panelGuid", fresh);
+  const std::string& fresh = defaults_.at(PanelGuidKey);
+  auto drawn = drawOnce(PanelGuidKey, fresh);
   if (drawn || !drawn.error().Is(NotStored)) return drawn;
   logger::Warning("save panelGuid failed: {}", drawn.error().Text);
   return fresh;
@@ -260,7 +258,7 @@ Result<TimeZone> Settings::GetTimeLocation() const {
   auto zone = TimeZone::Load(name);
   if (zone) return zone;
   logger::Error("location <{}> not exist, using default location: {}", name, zone.error().Text);
-  zone = TimeZone::Load(defaults_.at("timeLocation"));
+  zone = TimeZone::Load(defaults_.at(KeyOf(&AllSetting::TimeLocation)));
   if (zone) return zone;
   logger::Error("failed to load default location, using UTC: {}", zone.error().Text);
   return TimeZone::Load("");
@@ -279,7 +277,7 @@ Result<std::string> Settings::GetExternalSubUserAgent() const {
   return agent.empty() ? "v2rayNG/1.8.5" : agent;
 }
 
-Result<std::string> Settings::GetXrayConfigTemplate() const { return GetString("xrayTemplateConfig"); }
+Result<std::string> Settings::GetXrayConfigTemplate() const { return GetString(XrayTemplateKey); }
 
 Result<std::string> Settings::BuildSubURIBase(const std::string& host) const {
   return subscriptionBase(TRY(GetAllSetting()), host);
@@ -300,9 +298,9 @@ Result<json::object> Settings::GetDefaultSettings(const std::string& host) const
   for (const FormatSettings& format : SubscriptionFormats()) {
     const bool isServed = settings.SubEnable && settings.*format.Enable;
     const std::string &path = settings.*format.Path, &own = settings.*format.Uri;
-    presets[format.Key("Enable")] = settings.*format.Enable;
-    presets[format.Key("Path")] = path;
-    presets[format.Key("URI")] = !own.empty() ? withLastSlash(own) : isServed ? base + path : "";
+    presets[KeyOf(format.Enable)] = settings.*format.Enable;
+    presets[KeyOf(format.Path)] = path;
+    presets[KeyOf(format.Uri)] = !own.empty() ? withLastSlash(own) : isServed ? base + path : "";
   }
   return presets;
 }

@@ -1,6 +1,9 @@
 // The panel's settings: strings by key, with a default for each.
 //
 //   const std::int64_t port = TRY(settings.Get<&AllSetting::SubPort>());
+//   TRY(settings.SetInt(KeyOf(&AllSetting::SubPort), port + 1));
+//
+// What no page shows has other keys, which are constants (setting_keys.h).
 //
 // Thread-safe. Nothing is cached, so a change takes effect at the next call. Secrets are encrypted and
 // decrypted here. Setters submit a write of their own; inside a write, use the SetAll that takes the Write.
@@ -34,7 +37,7 @@ class Settings {
   template <auto member>
   Result<typename MemberOf<member>::Type> Get() const {
     using Type = typename MemberOf<member>::Type;
-    const std::string key = keyOf(&MemberOf<member>::Get);
+    static const std::string key = KeyOf(member);
     if constexpr (std::is_same_v<Type, bool>) return GetBool(key);
     else if constexpr (std::is_same_v<Type, std::int64_t>) return GetInt(key);
     else return GetString(key);
@@ -62,9 +65,17 @@ class Settings {
   Result<bool> Replace(const std::string& key, const std::optional<std::string>& expected,
                        const std::string& value);
 
-  // Returns all fields of AllSetting. One that can't be parsed or decrypted gets its default, with a warning
-  // in the log.
-  Result<AllSetting> GetAllSetting() const;
+  // Reads all settings at once. One that can't be parsed or decrypted gets its default, with a warning in the
+  // log.
+  Result<AllSetting> GetAllSetting() const { return read(database_, AllSetting::Fields()); }
+
+  // Like GetAllSetting, but reads only these. The others have the defaults of AllSetting.
+  //   GetSome<&AllSetting::SubDomain, &AllSetting::SubPort>(snapshot)
+  template <auto... members>
+  Result<AllSetting> GetSome(db::Handle& handle) const {
+    static const Field fields[] = {FieldOf(members)...};
+    return read(handle, fields);
+  }
 
   // Never returns "": an empty value stands for the default.
   Result<std::string> GetXrayOutboundTestUrl() const;
@@ -115,8 +126,7 @@ class Settings {
   Texts GetFactoryDefaults() const;
 
  private:
-  static std::string keyOf(Member (*member)(const void*));
-
+  Result<AllSetting> read(db::Handle& handle, std::span<const Field> fields) const;
   Result<std::string> getFilled(const std::string& key) const;
   Result<std::string> seal(const std::string& key, const std::string& value) const;
   Result<std::string> open(const std::string& key, const std::string& stored) const;

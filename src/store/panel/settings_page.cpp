@@ -11,11 +11,11 @@ namespace store {
 namespace {
 
 bool keepsStoredSecret(std::string_view key, const SettingsForm& wanted) {
-  if (key == "tgBotToken") return !wanted.ClearTgBotToken;
-  if (key == "ldapPassword") return !wanted.ClearLdapPassword;
-  if (key == "smtpPassword") return !wanted.ClearSmtpPassword;
-  if (key == "discordBotToken") return !wanted.ClearDiscordBotToken;
-  return key == "twoFactorToken" && wanted.TwoFactorEnable;
+  if (key == KeyOf(&AllSetting::TgBotToken)) return !wanted.ClearTgBotToken;
+  if (key == KeyOf(&AllSetting::LdapPassword)) return !wanted.ClearLdapPassword;
+  if (key == KeyOf(&AllSetting::SmtpPassword)) return !wanted.ClearSmtpPassword;
+  if (key == KeyOf(&AllSetting::DiscordBotToken)) return !wanted.ClearDiscordBotToken;
+  return key == KeyOf(&AllSetting::TwoFactorToken) && wanted.TwoFactorEnable;
 }
 
 }  // namespace
@@ -58,13 +58,13 @@ Result<SettingsView> SettingsPage::GetAllSettingView() {
   static_cast<AllSetting&>(view) = WithoutSecrets(TRY(settings_.GetAllSetting()));
   view.HasFixedPort = settings_.PanelPort({.WebPort = 0}) != 0;
   view.WebPort = settings_.PanelPort(view);
-  view.HasTgBotToken = TRY(settings_.IsSet("tgBotToken"));
-  view.HasTwoFactorToken = TRY(settings_.IsSet("twoFactorToken"));
-  view.HasLdapPassword = TRY(settings_.IsSet("ldapPassword"));
-  view.HasSmtpPassword = TRY(settings_.IsSet("smtpPassword"));
-  view.HasDiscordBotToken = TRY(settings_.IsSet("discordBotToken"));
-  view.HasWarpSecret = TRY(settings_.IsSet("warp"));
-  view.HasNordSecret = TRY(settings_.IsSet("nord"));
+  view.HasTgBotToken = TRY(settings_.IsSet(KeyOf(&AllSetting::TgBotToken)));
+  view.HasTwoFactorToken = TRY(settings_.IsSet(KeyOf(&AllSetting::TwoFactorToken)));
+  view.HasLdapPassword = TRY(settings_.IsSet(KeyOf(&AllSetting::LdapPassword)));
+  view.HasSmtpPassword = TRY(settings_.IsSet(KeyOf(&AllSetting::SmtpPassword)));
+  view.HasDiscordBotToken = TRY(settings_.IsSet(KeyOf(&AllSetting::DiscordBotToken)));
+  view.HasWarpSecret = TRY(settings_.IsSet(WarpKey));
+  view.HasNordSecret = TRY(settings_.IsSet(NordKey));
   view.HasApiToken = TRY(AnyApiTokenEnabled(database_));
   view.Faults = TRY(FindFaults());
   return view;
@@ -80,9 +80,9 @@ Result<std::vector<Issue>> SettingsPage::FindFaults() {
   };
   for (const SettingRule& rule : rulesFor(stored, stored, {})) {
     AllSetting copy = stored;
-    note(rule.Keys.front(), rule.Check(copy));
+    note(KeyOf(rule.Settings.front()), rule.Check(copy));
   }
-  note("ldapInboundTags", checkManagedTags(stored));
+  note(KeyOf(&AllSetting::LdapInboundTags), checkManagedTags(stored));
   return faults;
 }
 
@@ -123,10 +123,9 @@ Result<void> SettingsPage::check(const AllSetting& before, AllSetting& wanted,
                                  const std::set<std::string>& changed) {
   for (const auto& rules : {rulesFor(before, wanted, changed), rulesOfCore()})
     for (const SettingRule& rule : rules) {
-      const auto key =
-          std::ranges::find_if(rule.Keys, [&](const std::string& key) { return changed.contains(key); });
-      if (key == rule.Keys.end()) continue;
-      TRY(Blame({*key}, rule.Check(wanted)));
+      const auto found = std::ranges::find_if(
+          rule.Settings, [&](SettingMember setting) { return changed.contains(KeyOf(setting)); });
+      if (found != rule.Settings.end()) TRY(Blame({KeyOf(*found)}, rule.Check(wanted)));
     }
   for (const Issue& issue : CheckRules(AllSetting::Fields(), &wanted))
     if (changed.contains(issue.Field)) return FailAt(issue, "{}", issue.Message);
@@ -139,22 +138,20 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
   const std::int64_t panelPort = settings_.PanelPort(wanted);
   std::vector<SettingRule> rules = PlainSettingRules(panelPort);
   rules.push_back(
-      {{"twoFactorEnable", "twoFactorToken"}, [=, this](S& s) { return checkTwoFactor(before, s); }});
-  rules.push_back({{"tgBotToken", "tgBotEnable"}, [=, this](S& s) {
-                     return checkToken(s.TgBotEnable, s.TgBotToken, "tgBotToken", changed);
-                   }});
-  rules.push_back({{"discordBotToken", "discordBotEnable"}, [=, this](S& s) {
-                     return checkToken(s.DiscordBotEnable, s.DiscordBotToken, "discordBotToken", changed);
-                   }});
+      {{&S::TwoFactorEnable, &S::TwoFactorToken}, [=, this](S& s) { return checkTwoFactor(before, s); }});
+  for (const auto& [isOn, token] :
+       {std::pair(&S::TgBotEnable, &S::TgBotToken), {&S::DiscordBotEnable, &S::DiscordBotToken}})
+    rules.push_back(
+        {{token, isOn}, [=, this](S& s) { return checkToken(s.*isOn, s.*token, KeyOf(token), changed); }});
   // An address that can't be opened would keep the panel from starting again.
   for (const WantedListener& listener : ListenersOf(wanted, panelPort))
-    rules.push_back({{listener.PortKey, listener.ListenKey, listener.SwitchKey}, [=, this](const S&) {
+    rules.push_back({listener.Settings, [=, this](const S&) {
                        return CheckListener(database_, settings_, listener, hooks_.HoldsPort);
                      }});
-  rules.push_back({{"subClashRules", "subClashEnableRouting"}, [this](S& s) {
+  rules.push_back({{&S::SubClashRules, &S::SubClashEnableRouting}, [this](S& s) {
                      if (!s.SubClashEnableRouting || !hooks_.ClashRules) return Result<void>();
                      const auto checked = hooks_.ClashRules(s.SubClashRules);
-                     return checked ? checked : Wrap(checked.error(), "subClashRules");
+                     return checked ? checked : Wrap(checked.error(), "{}", KeyOf(&S::SubClashRules));
                    }});
   return rules;
 }
@@ -163,13 +160,10 @@ std::vector<SettingRule> SettingsPage::rulesFor(const AllSetting& before, const 
 // part of every client's configuration, which a core refuses as a whole.
 std::vector<SettingRule> SettingsPage::rulesOfCore() {
   using S = AllSetting;
-  const auto part = [this](std::string S::*setting) {
-    return [this, setting](S& s) { return checkJsonSubscription(setting, s); };
-  };
-  return {{{"subJsonDns"}, [this](S& s) { return checkJsonDns(s.SubJsonDns); }},
-          {{"subJsonMux"}, part(&S::SubJsonMux)},
-          {{"subJsonRules"}, part(&S::SubJsonRules)},
-          {{"subJsonFinalMask"}, part(&S::SubJsonFinalMask)}};
+  std::vector<SettingRule> rules{{{&S::SubJsonDns}, [this](S& s) { return checkJsonDns(s.SubJsonDns); }}};
+  for (const auto part : {&S::SubJsonMux, &S::SubJsonRules, &S::SubJsonFinalMask})
+    rules.push_back({{part}, [this, part](S& s) { return checkJsonSubscription(part, s); }});
+  return rules;
 }
 
 Result<void> SettingsPage::checkJsonDns(const std::string& dns) {
@@ -202,7 +196,8 @@ Result<void> SettingsPage::checkTwoFactor(const AllSetting& before, const AllSet
   if (!wanted.TwoFactorEnable) return {};
   const std::string& sent = wanted.TwoFactorToken;
   if (IsTotpSecret(Trim(sent).empty() ? before.TwoFactorToken : sent)) return {};
-  const bool cantBeOpened = before.TwoFactorToken.empty() && TRY(settings_.IsSet("twoFactorToken"));
+  const bool cantBeOpened =
+      before.TwoFactorToken.empty() && TRY(settings_.IsSet(KeyOf(&AllSetting::TwoFactorToken)));
   if (before.TwoFactorEnable && cantBeOpened && Trim(sent).empty()) return {};
   return Fail("two-factor login needs a secret in base32");
 }
@@ -216,7 +211,8 @@ Result<void> SettingsPage::checkManagedTags(const AllSetting& settings) {
   std::erase_if(tags, [&](const std::string& tag) { return std::ranges::count(known, tag) > 0; });
   if (tags.empty()) return {};
   const std::string missing = Join(tags, ", ");
-  return FailAt({"ldapInboundTags", "unknown", missing}, "no inbound has the tag {}", missing);
+  return FailAt({KeyOf(&AllSetting::LdapInboundTags), "unknown", missing}, "no inbound has the tag {}",
+                missing);
 }
 
 }  // namespace store

@@ -139,7 +139,8 @@ Result<void> Users::UpdateUser(std::int64_t id, const std::string& name, const s
 }
 
 Result<void> Users::EndTwoFactor(Write& write) {
-  return settings_.SetAll(write, {{"twoFactorEnable", "false"}, {"twoFactorToken", ""}});
+  return settings_.SetAll(
+      write, {{KeyOf(&AllSetting::TwoFactorEnable), "false"}, {KeyOf(&AllSetting::TwoFactorToken), ""}});
 }
 
 Result<void> Users::BumpLoginEpoch() {

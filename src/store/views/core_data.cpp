@@ -7,6 +7,7 @@
 #include "model/protocols.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/served.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -63,7 +64,7 @@ Result<CoreData> ReadCoreData(db::Database& database, const Settings& settings) 
   // One snapshot, so that an inbound from before a change is never combined with its clients or rules from
   // after it.
   TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
-    data.Template = TRY(settings.GetStored(handle, "xrayTemplateConfig")).value_or(DefaultXrayTemplate);
+    data.Template = TRY(settings.GetStored(handle, XrayTemplateKey)).value_or(DefaultXrayTemplate);
     data.Inbounds = TRY(GetServedInbounds(handle));
     data.Fallbacks = TRY(BuildAllFallbacksJSON(handle));
     data.TrafficRows =

@@ -2,13 +2,11 @@
 
 #include <array>
 
-#include "base/maps.h"
 #include "base/text/text.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "store/inbounds/rows.h"
-#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -114,12 +112,6 @@ Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int
 
 Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle) {
   return handle.QueryAs<NodeAddresses>("SELECT id, address FROM nodes WHERE address <> ''");
-}
-
-Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults) {
-  Settings::Texts texts = TRY(ReadSettingRows(handle, KeysOf(defaults)));
-  texts.merge(defaults);
-  return texts;
 }
 
 }  // namespace store

@@ -51,7 +51,4 @@ Result<HostPlaces> FindHostPlaces(db::Handle& handle, const std::vector<std::int
 using NodeAddresses = std::unordered_map<std::int64_t, std::string>;
 Result<NodeAddresses> ReadNodeAddresses(db::Handle& handle);
 
-// Returns `defaults` with the stored values in their place, in one query. Not for secrets.
-Result<Settings::Texts> ReadSettingTexts(db::Handle& handle, Settings::Texts defaults);
-
 }  // namespace store

@@ -32,16 +32,6 @@ namespace {
 using store::Subscriber;
 using Members = std::vector<Walk::Member>;
 
-store::Settings::Texts defaultsOf(const store::Settings& settings) {
-  const store::Settings::Texts all = settings.GetFactoryDefaults();
-  store::Settings::Texts defaults;
-  for (const char* key : {"subDomain", "webDomain", "subURI", "subHostSortMode", "remarkTemplate",
-                          "subInfoNodeEnable", "subShowIdentityOnAllLinks", "subExpiredTemplate",
-                          "subTrafficDepletedTemplate", "subCalendarExpireInclusive", "timeLocation"})
-    defaults[key] = all.at(key);
-  return defaults;
-}
-
 // Whoever is on an inbound that a master leads is told its days.
 TimeZone zoneOf(const store::Calendars& calendars, std::span<const Subscriber> subscribers) {
   for (const Subscriber& one : subscribers)
@@ -123,9 +113,6 @@ void sumUp(Content& content, const std::vector<Subscriber>& subscribers, const s
 }
 
 }  // namespace
-
-Collector::Collector(Sources sources)
-    : sources_(std::move(sources)), defaults_(defaultsOf(sources_.Settings)) {}
 
 Result<Content> Collector::Collect(const Query& query) const {
   Content content;
@@ -239,31 +226,35 @@ Result<std::string> Collector::PublicHostOf(const std::string& requestHost) cons
 Result<Collector::Options> Collector::readOptions(db::Handle& handle, const std::string& host,
                                                   Audience audience,
                                                   std::span<const Subscriber> subscribers) const {
-  const store::Settings::Texts stored = TRY(store::ReadSettingTexts(handle, defaults_));
-  const auto filled = [&](const char* key) { return (stored.at(key).empty() ? defaults_ : stored).at(key); };
-  const auto isOn = [&](const char* key) {
-    bool value = false;
-    return ReadText(filled(key), value) && value;
+  using S = AllSetting;
+  static const S defaults;
+  const S stored =
+      TRY((sources_.Settings.GetSome<&S::SubDomain, &S::WebDomain, &S::SubURI, &S::SubHostSortMode,
+                                     &S::RemarkTemplate, &S::SubInfoNodeEnable, &S::SubShowIdentityOnAllLinks,
+                                     &S::SubExpiredTemplate, &S::SubTrafficDepletedTemplate,
+                                     &S::SubCalendarExpireInclusive, &S::TimeLocation>(handle)));
+  const auto filled = [&](std::string S::*text) {
+    return (stored.*text).empty() ? defaults.*text : stored.*text;
   };
 
   const UnixMs now = sources_.Now();
-  const Calendar own(TimeZone::Load(filled("timeLocation")).value_or(TimeZone()));
+  const Calendar own(TimeZone::Load(filled(&S::TimeLocation)).value_or(TimeZone()));
   const TimeZone zone = zoneOf(TRY(store::Calendars::Read(handle, sources_.Settings, own, now)), subscribers);
-  const std::string domain = stored.at(stored.at("subDomain").empty() ? "webDomain" : "subDomain");
+  const std::string domain = stored.SubDomain.empty() ? stored.WebDomain : stored.SubDomain;
   Options options{
-      .PublicHost = PublicHost(host, {domain, hostOf(stored.at("subURI"))}, sources_.OwnHost),
-      .HostsFirst = stored.at("subHostSortMode") == "hosts-first",
-      .Names = {.Template = stored.at("remarkTemplate"),
+      .PublicHost = PublicHost(host, {domain, hostOf(stored.SubURI)}, sources_.OwnHost),
+      .HostsFirst = stored.SubHostSortMode == "hosts-first",
+      .Names = {.Template = stored.RemarkTemplate,
                 .For = audience,
-                .ShowIdentityOnAllLinks = isOn("subShowIdentityOnAllLinks"),
-                .HasInfoEntry = audience == Audience::App && isOn("subInfoNodeEnable"),
+                .ShowIdentityOnAllLinks = stored.SubShowIdentityOnAllLinks,
+                .HasInfoEntry = audience == Audience::App && stored.SubInfoNodeEnable,
                 .Now = now,
                 .Zone = zone},
-      .Info = {filled("remarkTemplate"), filled("subExpiredTemplate"), filled("subTrafficDepletedTemplate"),
-               zone},
+      .Info = {filled(&S::RemarkTemplate), filled(&S::SubExpiredTemplate),
+               filled(&S::SubTrafficDepletedTemplate), zone},
   };
   options.Address = domain.empty() ? options.PublicHost : domain;
-  if (isOn("subCalendarExpireInclusive")) options.Calendar = zone;
+  if (stored.SubCalendarExpireInclusive) options.Calendar = zone;
   return options;
 }
 

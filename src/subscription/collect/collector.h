@@ -40,7 +40,7 @@ class Collector {
     std::function<std::string()> OwnHost;
   };
 
-  explicit Collector(Sources sources);
+  explicit Collector(Sources sources) : sources_(std::move(sources)) {}
 
   // An unknown id is no error, see Content::Exists. May wait some seconds for external subscriptions.
   Result<Content> Collect(const Query& query) const;
@@ -64,7 +64,6 @@ class Collector {
                               std::span<const store::Subscriber> subscribers = {}) const;
 
   const Sources sources_;
-  const store::Settings::Texts defaults_;
 };
 
 }  // namespace subscription

@@ -15,13 +15,14 @@ constexpr std::chrono::seconds pauseAfterAttempt(30);
 
 struct RoutingSetting {
   RemoteRoutingKind Kind;
-  const char* Key;
+  std::string AllSetting::*Rules;
   const char* Title;
 };
 
-constexpr RoutingSetting routingSettings[] = {{Kind::Happ, "subRoutingRules", "Happ"},
-                                              {Kind::Clash, "subClashRules", "Clash"},
-                                              {Kind::JsonHapp, "subJsonRoutingRules", "JSON subscription"}};
+constexpr RoutingSetting routingSettings[] = {
+    {Kind::Happ, &AllSetting::SubRoutingRules, "Happ"},
+    {Kind::Clash, &AllSetting::SubClashRules, "Clash"},
+    {Kind::JsonHapp, &AllSetting::SubJsonRoutingRules, "JSON subscription"}};
 
 tl::unexpected<Error> unavailable() { return Fail("remote routing source is temporarily unavailable"); }
 
@@ -81,7 +82,7 @@ Result<void> RemoteRoutingResolver::RefreshSource(const Context& context, Kind k
 void RemoteRoutingResolver::RefreshRemoteRoutingSources(const Context& context) {
   std::map<Kind, std::string> values;
   for (const RoutingSetting& setting : routingSettings) {
-    const auto value = settings_.GetString(setting.Key);
+    const auto value = settings_.GetString(KeyOf(setting.Rules));
     if (logger::WarnIfFailed(value, "Could not read {} routing source", setting.Title)) return;
     values[setting.Kind] = *value;
   }

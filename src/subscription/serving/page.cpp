@@ -83,7 +83,7 @@ Result<json::object> Page::Context(const Content& content, const std::vector<Sha
       {"emails", json::value_from(emails)},
   });
   for (const FormatSettings& format : SubscriptionFormats())
-    context[format.Key("Url")] = started_.*format.Enable ? url(now.*format.Uri, started_.*format.Path) : "";
+    context[format.UrlKey] = started_.*format.Enable ? url(now.*format.Uri, started_.*format.Path) : "";
   return context;
 }
 

@@ -12,7 +12,6 @@
 namespace outbounds {
 namespace {
 
-constexpr const char* settingKey = "pia";
 constexpr std::int64_t tokenLife = 24 * 3600;  // in seconds
 
 std::string hintOf(const std::string& username) {
@@ -114,7 +113,7 @@ Result<PiaAccountView> PiaService::Login(const Context& context, const std::stri
   Account account{.Username = Trim(username)};
   account.Token = TRY(FetchPiaToken(sources_.Http, context, sources_.Tokens, account.Username, password));
   account.ExpiresAt = sources_.Now() / 1000 + tokenLife;
-  TRY(sources_.Settings.SetString(settingKey, TRY(seal(account))));
+  TRY(sources_.Settings.SetString(store::PiaKey, TRY(seal(account))));
   return PiaAccountView{account.Username, hintOf(account.Username)};
 }
 
@@ -124,7 +123,7 @@ Result<std::optional<PiaAccountView>> PiaService::GetPiaData() {
   return PiaAccountView{account->Username, hintOf(account->Username)};
 }
 
-Result<void> PiaService::DelPiaData() { return sources_.Settings.SetString(settingKey, ""); }
+Result<void> PiaService::DelPiaData() { return sources_.Settings.SetString(store::PiaKey, ""); }
 
 Result<std::vector<PiaCountryView>> PiaService::GetCountries(const Context& context) {
   const PiaCatalog::Regions regions = TRY(catalog_.ListRegions(context));
@@ -178,7 +177,7 @@ Result<PiaKeyView> PiaService::AddKey(const Context& context, const std::string&
 }
 
 Result<std::optional<PiaService::Account>> PiaService::load() {
-  const std::string stored = TRY(sources_.Settings.GetString(settingKey));
+  const std::string stored = TRY(sources_.Settings.GetString(store::PiaKey));
   if (Trim(stored).empty()) return std::nullopt;
   Account account = TRY(FromJson<Account>(stored));
   const std::string sealed = std::exchange(account.Token, "");
@@ -188,7 +187,7 @@ Result<std::optional<PiaService::Account>> PiaService::load() {
                   "The PIA token is encrypted but NODE_TOKEN_ENCRYPTION is off. Sign in again.");
   account.Token = TRY(codec.DecryptBound(store::PiaTokenPlace, sealed));
   if (codec.Enabled() && !sealed.empty() && !codec.EncryptedWithActive(sealed))
-    TRY(sources_.Settings.Replace(settingKey, stored, TRY(seal(account))));
+    TRY(sources_.Settings.Replace(store::PiaKey, stored, TRY(seal(account))));
   return account;
 }
 
