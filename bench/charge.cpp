@@ -15,15 +15,10 @@
 
 namespace {
 
+using bench::Check;
+
 constexpr std::int64_t quota = 107'374'182'400;
 int clientCount = 50'000;
-
-template <class T>
-T check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fmt::print("{}\n", result.error().Text);
-  std::exit(1);
-}
 
 std::string emailOf(int i) { return fmt::format("client{}@example.org", i); }
 
@@ -46,7 +41,7 @@ class Panel {
   explicit Panel(const std::string& dsn = "")
       : Storage(environment_, Codec(), dsn.empty() ? db::Sqlite(folder_ / "panel.db") : db::Postgres(dsn),
                 SystemClock) {
-    check(store::PrepareSchema(Storage.Database));
+    Check(store::PrepareSchema(Storage.Database));
     std::vector<Client> all;
     for (int i = 0; i < clientCount; ++i)
       all.push_back({.ID = NewUuid(),
@@ -59,16 +54,16 @@ class Panel {
     const json::object settings{{"clients", ParseJson(ToJson(all).Text).value()}};
     const Inbound inbound{
         .Enable = true, .Protocol = "vless", .Settings = {WrittenJson(settings)}, .Tag = "web"};
-    check(Storage.Writer.Run([&](store::Write& write) -> Result<void> {
+    Check(Storage.Writer.Run([&](store::Write& write) -> Result<void> {
       const std::int64_t id = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, id, all));
       return Wings.Changes.Tables.SyncInbound(write, id, TRY(SettingsDocument::Parse(inbound.Settings.Text)));
     }));
-    if (!dsn.empty()) check(Storage.Database.Execute("ANALYZE clients, client_inbounds, client_traffics"));
+    if (!dsn.empty()) Check(Storage.Database.Execute("ANALYZE clients, client_inbounds, client_traffics"));
   }
 
   bool Charge(const std::vector<ClientTraffic>& clients) {
-    const bool disabled = check(Wings.Traffic.Charge.AddTraffic({}, clients)).ClientsDisabled;
+    const bool disabled = Check(Wings.Traffic.Charge.AddTraffic({}, clients)).ClientsDisabled;
     router_.Calls();
     return disabled;
   }
@@ -86,7 +81,7 @@ class Panel {
 // The least that a charge needs: one update, and one search for clients that are due or used up.
 std::size_t bareSql(db::Database& database, const std::string& rows) {
   std::size_t found = 0;
-  check(database.Transaction([&](db::Handle& handle) -> Result<void> {
+  Check(database.Transaction([&](db::Handle& handle) -> Result<void> {
     TRY(handle.Execute(
         "UPDATE client_traffics SET up = up + given.a, down = down + given.b, last_online = ? FROM " +
             db::Given(handle, "name", {"a", "b"}) + " WHERE email = given.name",
@@ -120,13 +115,13 @@ bool movingOnPostgres(const std::string& dsn) {
 // Settings that don't parse make the charge log a warning whenever it tries.
 bool idle(Panel& panel) {
   db::Database& database = panel.Storage.Database;
-  const std::string settings = check(database.Query<std::string>("SELECT settings FROM inbounds")).at(0);
-  check(database.Execute("UPDATE inbounds SET settings = ?", settings + "}"));
+  const std::string settings = Check(database.Query<std::string>("SELECT settings FROM inbounds")).at(0);
+  Check(database.Execute("UPDATE inbounds SET settings = ?", settings + "}"));
   const auto clients = downloads(some(clientCount), 0);
   const std::size_t warnings = logger::GetLogs(1000, "warning").size();
   const double time = bench::Milliseconds([&] { return panel.Charge(clients); });
   const std::size_t parsed = logger::GetLogs(1000, "warning").size() - warnings;
-  check(database.Execute("UPDATE inbounds SET settings = ?", settings));
+  Check(database.Execute("UPDATE inbounds SET settings = ?", settings));
   return bench::Row("settings parsed by a charge with none moving and none due", static_cast<double>(parsed),
                     bench::Bound::Most, 0, fmt::format("{:.1f} ms", time));
 }

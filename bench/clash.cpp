@@ -10,6 +10,8 @@
 
 namespace {
 
+using bench::Check;
+
 using namespace subscription;
 
 constexpr int fetches = 200;
@@ -21,13 +23,6 @@ constexpr const char* streams[] = {
     R"({"network": "ws", "wsSettings": {"path": "/ws", "host": "example.org"}})",
     R"({"network": "xhttp", "xhttpSettings": {"path": "/x", "mode": "auto", "xPaddingBytes": "100-1000"}})"};
 
-template <class T>
-T check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fmt::print("{}\n", result.error().Text);
-  std::exit(1);
-}
-
 void addSubscription(wiring::Wings& wings) {
   std::vector<std::int64_t> ids;
   for (const char* stream : streams) {
@@ -36,9 +31,9 @@ void addSubscription(wiring::Wings& wings) {
                     .Protocol = "vless",
                     .Settings = {R"({"clients": [], "decryption": "none"})"},
                     .StreamSettings = {stream}};
-    ids.push_back(check(wings.Changes.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel)).Id);
+    ids.push_back(Check(wings.Changes.Inbounds.AddInbound(std::move(inbound), changes::Sender::Panel)).Id);
   }
-  check(wings.Changes.Directory.Create(
+  Check(wings.Changes.Directory.Create(
       {.Client = {.Email = "ann", .Enable = true, .SubID = "sub"}, .InboundIds = ids}));
 }
 
@@ -46,7 +41,7 @@ void addSubscription(wiring::Wings& wings) {
 std::size_t fetchMany(const Collector& collector, Format format, const auto& write) {
   std::size_t bytes = 0;
   for (int fetch = 0; fetch < fetches; ++fetch) {
-    Content content = check(collector.Collect({"sub", "example.org", format}));
+    Content content = Check(collector.Collect({"sub", "example.org", format}));
     bytes += write(content).size();
   }
   return bytes;
@@ -61,10 +56,10 @@ bool compare(wiring::Wings& wings, int rules) {
   };
   RemoteRoutingResolver resolver(wings.Storage.Settings, send, SystemClock);
   const std::string url = fmt::format("{}?{}", source, rules);  // not that of the stored value
-  check(resolver.RefreshSource({}, RemoteRoutingKind::Clash, url));
+  Check(resolver.RefreshSource({}, RemoteRoutingKind::Clash, url));
   const SubClashService clash(resolver, {.EnableRouting = rules > 0, .ClashRules = url});
 
-  const auto profile = [&](Content& content) { return check(clash.GetClash(content)).Body; };
+  const auto profile = [&](Content& content) { return Check(clash.GetClash(content)).Body; };
   const auto links = [](Content& content) { return PlainBody(ListLinks(content).value()); };
   const Collector& collector = wings.Subscriptions.Collector;
   return bench::AtMost(
@@ -77,7 +72,7 @@ int measure() {
   const test::TemporaryFolder folder;
   const Environment environment = test::EnvironmentIn(folder.Path());
   wiring::Storage storage(environment, Codec(), db::Sqlite(folder / "panel.db"), SystemClock);
-  check(store::PrepareSchema(storage.Database));
+  Check(store::PrepareSchema(storage.Database));
   test::RecordingRouter router;
   wiring::Wings wings(storage, {}, &router);
   addSubscription(wings);

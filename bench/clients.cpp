@@ -14,6 +14,8 @@
 
 namespace {
 
+using bench::Check;
+
 Client named(const std::string& email) {
   return {.ID = NewUuid(),
           .Flow = "xtls-rprx-vision",
@@ -36,7 +38,7 @@ class Panel {
   explicit Panel(int clients, const std::string& dsn = "")
       : storage_(environment_, Codec(), dsn.empty() ? db::Sqlite(folder_ / "panel.db") : db::Postgres(dsn),
                  SystemClock) {
-    check(store::PrepareSchema(storage_.Database));
+    Check(store::PrepareSchema(storage_.Database));
     std::vector<Client> all;
     for (int i = 0; i < clients; ++i) all.push_back(named(fmt::format("client{}@example.org", i)));
     json::object settings{{"decryption", "none"}, {"clients", ParseJson(ToJson(all).Text).value()}};
@@ -46,19 +48,12 @@ class Panel {
                             .Settings = {WrittenJson(settings)},
                             .StreamSettings = {R"({"network":"tcp","security":"reality"})"},
                             .Tag = "web"};
-    check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
+    Check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
       Inbound = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, Inbound, all));
       return wings_.Changes.Tables.SyncInbound(write, Inbound,
                                                TRY(SettingsDocument::Parse(inbound.Settings.Text)));
     }));
-  }
-
-  template <class T>
-  static T check(Result<T> result) {
-    if (result) return std::move(result).Take();
-    fmt::print("{}\n", result.error().Text);
-    std::exit(1);
   }
 
   std::int64_t Inbound = 0;
@@ -82,30 +77,29 @@ std::vector<std::string> emails(int from, int count) {
 
 bool oneClient() {
   Panel panel(10'000);
-  const std::string text =
-      Panel::check(panel.Database().Query<std::string>("SELECT settings FROM inbounds"))[0];
+  const std::string text = Check(panel.Database().Query<std::string>("SELECT settings FROM inbounds"))[0];
   int added = 0;
   return bench::AtMost(
       "one client added to 10,000, beside rewriting their settings", 2.5,
       [&] {
-        Panel::check(panel.Clients().Create(
+        Check(panel.Clients().Create(
             {.Client = named(fmt::format("new{}", added++)), .InboundIds = {panel.Inbound}}));
         return added;
       },
       [&] {
         json::value settings = ParseJson(text).value();
-        return Panel::check(panel.Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
-                                                     WrittenJson(settings), panel.Inbound));
+        return Check(panel.Database().Execute("UPDATE inbounds SET settings = ? WHERE id = ?",
+                                              WrittenJson(settings), panel.Inbound));
       });
 }
 
 // A client comes, changes and goes.
 int visit(Panel& panel, std::int64_t inbound) {
   Client guest = named("guest");
-  Panel::check(panel.Clients().Create({.Client = guest, .InboundIds = {inbound}}));
+  Check(panel.Clients().Create({.Client = guest, .InboundIds = {inbound}}));
   guest.Comment = "changed";
-  Panel::check(panel.Clients().UpdateByEmail("guest", {.Client = guest}));
-  Panel::check(panel.Clients().DeleteByEmail("guest", false));
+  Check(panel.Clients().UpdateByEmail("guest", {.Client = guest}));
+  Check(panel.Clients().DeleteByEmail("guest", false));
   return 1;
 }
 
@@ -120,9 +114,9 @@ bool growth() {
   const bool withItsOwn = bench::AtMost(
       "changes among 20,000 clients, beside ten times as many among 2,000", 2,
       [&] { return visit(large, large.Inbound); }, tenVisits);
-  const std::int64_t neighbour = Panel::check(
-      db::Insert(large.Database(),
-                 Inbound{.Enable = true, .Protocol = "vless", .Settings = {"{}"}, .Tag = "neighbour"}));
+  const std::int64_t neighbour =
+      Check(db::Insert(large.Database(),
+                       Inbound{.Enable = true, .Protocol = "vless", .Settings = {"{}"}, .Tag = "neighbour"}));
   const bool withOthers = bench::AtMost(
       "changes in an empty inbound next to 20,000 clients, beside a lone one", 2,
       [&] { return visit(large, neighbour); }, [&] { return visit(empty, empty.Inbound); });
@@ -138,11 +132,11 @@ bool manyClients() {
         [&] { return change(emails(0, 1000)); }, [&] { return change(emails(0, 1)); });
   };
   compare("switching", [&](const auto& emails) {
-    Panel::check(panel.Bulk().BulkSetEnable(emails, false));
-    return Panel::check(panel.Bulk().BulkSetEnable(emails, true)).Changed;
+    Check(panel.Bulk().BulkSetEnable(emails, false));
+    return Check(panel.Bulk().BulkSetEnable(emails, true)).Changed;
   });
   compare("adjusting", [&](const auto& emails) {
-    return Panel::check(panel.Bulk().BulkAdjust(emails, {.AddDays = 1})).Adjusted;
+    return Check(panel.Bulk().BulkAdjust(emails, {.AddDays = 1})).Adjusted;
   });
   compare("creating and deleting", [&](const auto& emails) {
     std::vector<ClientCreatePayload> payloads;
@@ -151,8 +145,8 @@ bool manyClients() {
       created.push_back("new-" + email);
       payloads.push_back({.Client = named(created.back()), .InboundIds = {panel.Inbound}});
     }
-    Panel::check(panel.Bulk().BulkCreate(payloads));
-    return Panel::check(panel.Bulk().BulkDelete(created, false)).Deleted;
+    Check(panel.Bulk().BulkCreate(payloads));
+    return Check(panel.Bulk().BulkDelete(created, false)).Deleted;
   });
   return hold;
 }
@@ -160,8 +154,8 @@ bool manyClients() {
 bool searchedPage(const std::string& dsn) {
   Panel panel(50'000, dsn);
   db::Database& database = panel.Database();
-  Panel::check(database.Execute("UPDATE clients SET expiry_time = 1 WHERE id % 3 = 0"));
-  if (database.IsPostgres()) Panel::check(database.Execute("ANALYZE clients, client_traffics"));
+  Check(database.Execute("UPDATE clients SET expiry_time = 1 WHERE id % 3 = 0"));
+  if (database.IsPostgres()) Check(database.Execute("ANALYZE clients, client_traffics"));
   const std::string text = "ent4999";
   const store::Sql search =
       store::Sql()
@@ -176,11 +170,11 @@ bool searchedPage(const std::string& dsn) {
         limit,
         [&] {
           const store::ClientPageParams params{.Search = text, .Sort = "traffic", .Bare = isBare};
-          return Panel::check(store::ListPaged(database, params, {.Now = SystemClock()})).Filtered;
+          return Check(store::ListPaged(database, params, {.Now = SystemClock()})).Filtered;
         },
         [&] {
           int found = 0;
-          Panel::check(database.Run(search.Text, search.Values, [&](const db::Row&) { ++found; }));
+          Check(database.Run(search.Text, search.Values, [&](const db::Row&) { ++found; }));
           return found;
         });
   };

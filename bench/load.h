@@ -5,16 +5,9 @@
 
 #include "base/files/files.h"
 #include "base/process/child_process.h"
+#include "table.h"
 
 namespace bench {
-
-// Returns the value, or ends the program with the error.
-template <class T>
-T Check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fmt::print(stderr, "{}\n", result.error().Text);
-  std::exit(2);
-}
 
 // Loads the URL for two seconds. Returns 0 if a request failed.
 inline double RequestsPerSecond(const std::string& url, const std::string& header) {

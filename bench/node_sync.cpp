@@ -15,14 +15,9 @@
 
 namespace {
 
-constexpr int rounds = 15;
+using bench::Check;
 
-template <class T>
-T check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fmt::print("{}\n", result.error().Text);
-  std::exit(1);
-}
+constexpr int rounds = 15;
 
 // Measures how long write transactions last.
 class TimedHandle final : public db::Handle {
@@ -72,14 +67,14 @@ std::vector<Inbound> reportOf(const std::string& tag, int clients, std::int64_t 
 class Master {
  public:
   Master() : Storage(environment_, Codec(), source(), SystemClock) {
-    check(store::PrepareSchema(Storage.Database));
+    Check(store::PrepareSchema(Storage.Database));
     Wings.emplace(Storage, wiring::Wings::Hooks());
   }
 
   // Returns the milliseconds for which the writer was held since the last call.
   double TakeHeld() { return held_.exchange(0); }
 
-  std::int64_t Add(Node node) { return check(db::Insert(Storage.Database, node)); }
+  std::int64_t Add(Node node) { return Check(db::Insert(Storage.Database, node)); }
 
  private:
   db::Source source() {
@@ -105,7 +100,7 @@ void bareSql(Master& master, std::int64_t nodeId, const std::vector<Inbound>& re
   for (const ClientTraffic& client : report[0].ClientStats)
     if (client.Up) rows.push_back(json::array{client.Email, 1000, client.Up});
   const std::string text = CompactJson(rows);
-  check(master.Storage.Writer.Run([&](store::Write& write) -> Result<void> {
+  Check(master.Storage.Writer.Run([&](store::Write& write) -> Result<void> {
     const std::string given = db::Given(write, "name", {"more", "reported"});
     TRY(write.Execute("UPDATE inbounds SET up = ? WHERE tag = ?", report[0].Up, report[0].Tag));
     TRY(write.Execute(
@@ -123,10 +118,10 @@ void bareSql(Master& master, std::int64_t nodeId, const std::vector<Inbound>& re
 bool merging() {
   Master master;
   const std::int64_t id = master.Add({.Name = "far", .Enable = true, .Guid = "far", .Status = "online"});
-  const auto remote = check(master.Wings->Runtime.Router.RemoteFor(id));
+  const auto remote = Check(master.Wings->Runtime.Router.RemoteFor(id));
   const auto merge = [&](std::vector<Inbound> report) {
     master.TakeHeld();
-    check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = std::move(report)}, {}));
+    Check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = std::move(report)}, {}));
     return master.TakeHeld();
   };
   std::int64_t moved = 1000;
@@ -136,7 +131,7 @@ bool merging() {
   for (int round = 0; round < rounds; ++round) {
     std::vector<Inbound> report;
     parsing = std::min(parsing, bench::Milliseconds([&] {
-                         report = check(ListFromJson<Inbound>(text));
+                         report = Check(ListFromJson<Inbound>(text));
                          return report.size();
                        }));
     idle = std::min(idle, merge(reportOf("web", 10'000, moved)));
@@ -159,13 +154,13 @@ bool noting() {
   Master master;
   const std::int64_t id = master.Add({.Name = "far", .Enable = true, .Guid = "far", .Status = "online"});
   const std::vector<Inbound> report = reportOf("web", 10'000, 0);
-  const auto remote = check(master.Wings->Runtime.Router.RemoteFor(id));
-  check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = report}, {}));
+  const auto remote = Check(master.Wings->Runtime.Router.RemoteFor(id));
+  Check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = report}, {}));
   const auto note = [&](std::size_t count) {
     std::vector<store::PushedClient> clients;
     for (const ClientTraffic& row : std::span(report[0].ClientStats).first(count))
       clients.push_back({.Email = row.Email, .IsNamed = true, .IsMoved = true});
-    check(master.Storage.Writer.Run(
+    Check(master.Storage.Writer.Run(
         [&](store::Write& write) { return store::NoteClientsOfNode(write, id, 1, clients); }));
     return count;
   };
@@ -184,22 +179,22 @@ bool pushing() {
   Inbound inbound = reportOf("web", 10'000, 0).front();
   const std::string body = runtime::FormBody(runtime::InboundForm(inbound, "web")).Text;
   const auto send = [&] {
-    return check(transport.Send(Context(), node.Record(), "panel/api/bare", {.Method = "POST", .Body = body}))
+    return Check(transport.Send(Context(), node.Record(), "panel/api/bare", {.Method = "POST", .Body = body}))
         .Status;
   };
   int round = 0;
   const auto push = [&] {
     inbound.Remark = std::to_string(++round);
-    return check(remote.Push(Context(), 1, inbound, "web", ""));
+    return Check(remote.Push(Context(), 1, inbound, "web", ""));
   };
   const auto add = [&] {
     Inbound next = inbound;
     const std::string email = fmt::format("late{}", ++round);
     next.Settings.Text.insert(next.Settings.Text.find('[') + 1, fmt::format(R"({{"email":"{}"}},)", email));
-    check(remote.AddClient(Context(), next, {.Email = email}));
+    Check(remote.AddClient(Context(), next, {.Email = email}));
     remote.AdvancePushedInbound(inbound, next);
     inbound = std::move(next);
-    return check(remote.Push(Context(), 1, inbound, "web", ""));  // there is nothing left to push
+    return Check(remote.Push(Context(), 1, inbound, "web", ""));  // there is nothing left to push
   };
   push();
   const bool holds[] = {
@@ -234,7 +229,7 @@ bool manyNodes() {
     return 0;
   };
   const auto fastest = [&](int enabled) {
-    check(master.Storage.Database.Execute("UPDATE nodes SET enable = (id <= ?)", enabled));
+    Check(master.Storage.Database.Execute("UPDATE nodes SET enable = (id <= ?)", enabled));
     double time = 1e9;
     for (int round = 0; round < rounds; ++round) time = std::min(time, bench::Milliseconds(tick));
     return time;

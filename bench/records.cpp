@@ -17,61 +17,49 @@ constexpr int count = 50'000;
 constexpr int rounds = 15;
 constexpr double least = 0.9;
 
-// What one writes by hand for a record: a call for each column, known at compile time.
-template <class Record, auto id, auto... members>
-struct Plain {
-  static void Bind(sqlite3_stmt* statement, int& at, const Record& record) {
-    (bind(statement, ++at, record.*members), ...);
+// What one writes by hand for a record: a call for each column.
+class Plain {
+ public:
+  Plain(const db::Table& table, sqlite3_stmt* statement) : table_(table), statement_(statement) {}
+
+  void Bind(const void* record, int& at) {
+    for (const Field& field : std::span(table_.Columns).subspan(1)) {
+      at_ = ++at;
+      std::visit([this](const auto* member) { bind(*member); }, field.Of(record));
+    }
   }
-  static void Read(sqlite3_stmt* statement, Record& record) {
-    int column = 0;
-    read(statement, column++, record.*id);
-    (read(statement, column++, record.*members), ...);
+  void Read(void* record) {
+    at_ = 0;
+    for (const Field& field : table_.Columns) {
+      std::visit([this](auto* member) { read(*member); }, field.Of(record));
+      ++at_;
+    }
   }
 
  private:
-  static void bind(sqlite3_stmt* statement, int at, std::int64_t value) {
-    sqlite3_bind_int64(statement, at, value);
+  void bind(std::int64_t value) { sqlite3_bind_int64(statement_, at_, value); }
+  void bind(const std::string& value) {
+    sqlite3_bind_text(statement_, at_, value.data(), static_cast<int>(value.size()), SQLITE_STATIC);
   }
-  static void bind(sqlite3_stmt* statement, int at, const std::string& value) {
-    sqlite3_bind_text(statement, at, value.data(), static_cast<int>(value.size()), SQLITE_STATIC);
+  void bind(const RawJson& value) { bind(value.Text); }
+  void bind(const auto&) { sqlite3_bind_text(statement_, at_, "null", 4, SQLITE_STATIC); }  // an empty list
+
+  void read(std::int64_t& value) { value = sqlite3_column_int64(statement_, at_); }
+  void read(bool& value) { value = sqlite3_column_int64(statement_, at_) != 0; }
+  void read(std::string& value) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, at_));
+    value.assign(text, static_cast<std::size_t>(sqlite3_column_bytes(statement_, at_)));
   }
-  static void bind(sqlite3_stmt* statement, int at, const RawJson& value) { bind(statement, at, value.Text); }
-  static void bind(sqlite3_stmt* statement, int at, const std::optional<std::vector<std::int64_t>>&) {
-    sqlite3_bind_text(statement, at, "null", 4, SQLITE_STATIC);
+  void read(RawJson& value) { read(value.Text); }
+  void read(auto& list) {
+    if (std::string_view("null") == reinterpret_cast<const char*>(sqlite3_column_text(statement_, at_)))
+      list = {};
   }
 
-  static void read(sqlite3_stmt* statement, int column, std::int64_t& value) {
-    value = sqlite3_column_int64(statement, column);
-  }
-  static void read(sqlite3_stmt* statement, int column, bool& value) {
-    value = sqlite3_column_int64(statement, column) != 0;
-  }
-  static void read(sqlite3_stmt* statement, int column, std::string& value) {
-    const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
-    value.assign(text, static_cast<std::size_t>(sqlite3_column_bytes(statement, column)));
-  }
-  static void read(sqlite3_stmt* statement, int column, RawJson& value) {
-    read(statement, column, value.Text);
-  }
-  static void read(sqlite3_stmt* statement, int column, std::optional<std::vector<std::int64_t>>& value) {
-    if (std::string_view("null") == reinterpret_cast<const char*>(sqlite3_column_text(statement, column)))
-      value.reset();
-  }
+  const db::Table& table_;
+  sqlite3_stmt* const statement_;
+  int at_ = 0;
 };
-
-using T = ClientTraffic;
-using PlainTraffic = Plain<T, &T::Id, &T::InboundId, &T::Enable, &T::Email, &T::Up, &T::Down, &T::ExpiryTime,
-                           &T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax, &T::ResetCount,
-                           &T::EndedBy, &T::LastOnline, &T::LastSubFetch>;
-using C = ClientRecord;
-using PlainClient =
-    Plain<C, &C::Id, &C::Email, &C::SubID, &C::UUID, &C::Password, &C::Auth, &C::Flow, &C::Security,
-          &C::Reverse, &C::ClientHostRuleIds, &C::PrivateKey, &C::PublicKey, &C::AllowedIPs, &C::PreSharedKey,
-          &C::KeepAliveWhole, &C::KeepAliveRange, &C::ForwardedPorts, &C::Secret, &C::AdTag, &C::LimitIP,
-          &C::LimitHwid, &C::TotalGB, &C::ExpiryTime, &C::Enable, &C::TgID, &C::Group, &C::Comment, &C::Reset,
-          &C::ResetDay, &C::ResetWeekday, &C::ResetMax, &C::TrafficReset, &C::TrafficResetDay,
-          &C::SyncOrphanedAt, &C::CreatedAt, &C::UpdatedAt>;
 
 void require(bool fine, const char* what) {
   if (fine) return;
@@ -117,7 +105,7 @@ std::string insertSql(std::size_t rows) {
   return sql;
 }
 
-template <class Record, class PlainRecord>
+template <class Record>
 class Bench {
  public:
   Bench(const std::string& folder, std::vector<Record> records)
@@ -169,9 +157,10 @@ class Bench {
     sqlite_.Run("DELETE FROM " + table_);
     sqlite_.Run("BEGIN IMMEDIATE");
     sqlite3_stmt* statement = sqlite_.Prepare(insertSql<Record>(rows));
+    Plain plain(db::TableOf<Record>(), statement);
     for (std::size_t i = 0; i < records_.size(); i += rows) {
       int at = 0;
-      for (std::size_t row = i; row < i + rows; ++row) PlainRecord::Bind(statement, at, records_[row]);
+      for (std::size_t row = i; row < i + rows; ++row) plain.Bind(&records_[row], at);
       require(sqlite3_step(statement) == SQLITE_DONE && sqlite_.LastId() > 0, "insert");
       sqlite3_reset(statement);
     }
@@ -181,20 +170,22 @@ class Bench {
 
   void plainReadAll() {
     sqlite3_stmt* statement = sqlite_.Prepare(db::TableOf<Record>().Select);
+    Plain plain(db::TableOf<Record>(), statement);
     std::vector<Record> found;
-    while (sqlite3_step(statement) == SQLITE_ROW) PlainRecord::Read(statement, found.emplace_back());
+    while (sqlite3_step(statement) == SQLITE_ROW) plain.Read(&found.emplace_back());
     sqlite3_finalize(statement);
     require(found.size() == records_.size(), "read");
   }
 
   void plainReadEach() {
     sqlite3_stmt* statement = sqlite_.Prepare(db::TableOf<Record>().Select + "WHERE email = ? LIMIT 1");
+    Plain plain(db::TableOf<Record>(), statement);
     for (const Record& record : records_) {
       sqlite3_bind_text(statement, 1, record.Email.data(), static_cast<int>(record.Email.size()),
                         SQLITE_STATIC);
       require(sqlite3_step(statement) == SQLITE_ROW, "read");
       Record found;
-      PlainRecord::Read(statement, found);
+      plain.Read(&found);
       sqlite3_reset(statement);
     }
     sqlite3_finalize(statement);
@@ -259,8 +250,8 @@ std::vector<ClientRecord> clients() {
 int main() {
   std::string folder = std::filesystem::temp_directory_path() / "records-XXXXXX";
   require(mkdtemp(folder.data()), "folder");
-  const bool fine = Bench<ClientTraffic, PlainTraffic>(folder, traffics()).Run() &
-                    Bench<ClientRecord, PlainClient>(folder, clients()).Run();
+  const bool fine =
+      Bench<ClientTraffic>(folder, traffics()).Run() & Bench<ClientRecord>(folder, clients()).Run();
   std::filesystem::remove_all(folder);
   return fine ? 0 : 1;
 }

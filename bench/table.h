@@ -11,7 +11,17 @@
 
 #include <fmt/format.h>
 
+#include "base/result.h"
+
 namespace bench {
+
+// Returns the value, or ends the program with the error.
+template <class T>
+T Check(Result<T> result) {
+  if (result) return std::move(result).Take();
+  fmt::print(stderr, "{}\n", result.error().Text);
+  std::exit(2);
+}
 
 enum class Bound { Most, Least };
 

@@ -12,17 +12,12 @@
 
 namespace {
 
+using bench::Check;
+
 using namespace notify::telegram;
 
 constexpr int inboundCount = 5;
 constexpr int clientsEach = 10'000;
-
-template <class T>
-T check(Result<T> result) {
-  if (result) return std::move(result).Take();
-  fmt::print("{}\n", result.error().Text);
-  std::exit(1);
-}
 
 // Telegram, which takes everything at once.
 BotApi::Sources transport() {
@@ -36,7 +31,7 @@ BotApi::Sources transport() {
 class Panel {
  public:
   Panel() {
-    check(store::PrepareSchema(storage_.Database));
+    Check(store::PrepareSchema(storage_.Database));
     for (int inbound = 1; inbound <= inboundCount; ++inbound) addInbound(inbound);
   }
 
@@ -59,7 +54,7 @@ class Panel {
                             .Protocol = "vless",
                             .Settings = {WrittenJson(settings)},
                             .Tag = fmt::format("in-{}", number)};
-    check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
+    Check(storage_.Writer.Run([&](store::Write& write) -> Result<void> {
       const std::int64_t id = TRY(db::Insert(write, inbound));
       TRY(store::AddClientStats(write, id, clients));
       return wings_.Changes.Tables.SyncInbound(write, id,
@@ -88,8 +83,8 @@ bool home(Panel& panel) {
       [&] {
         std::int64_t sum = 0;
         const auto add = [&](const db::Row& row) { sum += row.Integer(1); };
-        check(panel.Database().Run("SELECT id, up, down, remark, enable FROM inbounds ORDER BY id", {}, add));
-        check(panel.Database().Run("SELECT inbound_id, COUNT(*) FROM client_inbounds GROUP BY inbound_id", {},
+        Check(panel.Database().Run("SELECT id, up, down, remark, enable FROM inbounds ORDER BY id", {}, add));
+        Check(panel.Database().Run("SELECT inbound_id, COUNT(*) FROM client_inbounds GROUP BY inbound_id", {},
                                    add));
         return sum;
       });
@@ -97,7 +92,7 @@ bool home(Panel& panel) {
 
 bool cards(Panel& panel) {
   const auto readRows = [&] {
-    return check(db::Find<ClientTraffic>(panel.Database(), "WHERE inbound_id = 1"));
+    return Check(db::Find<ClientTraffic>(panel.Database(), "WHERE inbound_id = 1"));
   };
   const std::vector<ClientTraffic> clients = readRows();
   return bench::AtMost(
@@ -111,8 +106,8 @@ bool cards(Panel& panel) {
       },
       [&] {
         const auto settings =
-            check(panel.Database().Query<std::string>("SELECT settings FROM inbounds WHERE id = 1"));
-        return readRows().size() + check(check(SettingsDocument::Parse(settings[0])).Clients()).size();
+            Check(panel.Database().Query<std::string>("SELECT settings FROM inbounds WHERE id = 1"));
+        return readRows().size() + Check(Check(SettingsDocument::Parse(settings[0])).Clients()).size();
       });
 }
 
@@ -124,7 +119,7 @@ bool search(Panel& panel) {
         return 1;
       },
       [&] {
-        return check(panel.Database().Query<std::string>(
+        return Check(panel.Database().Query<std::string>(
                          "SELECT c.email FROM clients AS c JOIN client_inbounds AS ci ON ci.client_id = c.id "
                          "JOIN inbounds AS i ON i.id = ci.inbound_id WHERE c.email || ' ' || i.remark LIKE ? "
                          "ORDER BY i.id, c.id LIMIT 50",
