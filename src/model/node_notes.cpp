@@ -29,7 +29,6 @@ std::span<const Field> SyncMark::Fields() {
       Column<&SyncMark::MasterGuid>("master_guid", "masterGuid"),
       Column<&SyncMark::NodeId>("node_id", "nodeId"),
       Column<&SyncMark::Marks>("marks", "marks"),
-      Column<&SyncMark::HeardUntil>("heard_until", "heardUntil"),
   };
   return fields;
 }

@@ -36,7 +36,6 @@ struct SyncMark {
   std::string MasterGuid;
   std::int64_t NodeId = 0;  // on the master; 0 if this panel is the node
   std::string Marks;  // separated by blanks
-  UnixMs HeardUntil = 0;  // by the node, of changes that an older copy of the master lacks
 
   static constexpr const char* Table = "node_sync_marks";
   static std::span<const Field> Fields();

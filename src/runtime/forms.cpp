@@ -40,7 +40,10 @@ Result<void> keepAdmitted(db::Handle& handle, Admitted admitted, json::array& cl
 Result<Inbound> BuildInboundForNodePush(db::Handle& handle, const Inbound& inbound) {
   Inbound form = inbound;
   json::object settings = TRY(ParseJsonObject(inbound.Settings.Text, OneBlock()));
-  if (TRY(mergeFallbacks(handle, inbound, settings))) form.Settings.Text = WrittenJson(settings);
+  bool isChanged = TRY(mergeFallbacks(handle, inbound, settings));
+  for (json::value& client : Elements(settings, "clients"))  // they name hosts of this panel
+    isChanged |= client.is_object() && client.get_object().erase("clientHostRuleIds");
+  if (isChanged) form.Settings.Text = WrittenJson(settings);
   return form;
 }
 

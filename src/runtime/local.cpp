@@ -57,16 +57,15 @@ Result<void> Local::AddClient(const Context& context, const Inbound& inbound, co
   return account ? AddAccount(context, inbound, *account) : Result<void>();
 }
 
-Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                 const Client& client, UnixMs /*since*/) {
-  TRY(DetachClient(context, inbound, oldEmail, 0));
+Result<void> Local::UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
+                                 const Client& client) {
+  TRY(DetachClient(context, inbound, before));
   return AddClient(context, inbound, client);
 }
 
-Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
-                                 UnixMs /*since*/) {
-  if (email.empty()) return {};
-  const Result<void> removed = RemoveAccount(context, inbound, email);
+Result<void> Local::DetachClient(const Context& context, const Inbound& inbound, const Client& client) {
+  if (client.Email.empty()) return {};
+  const Result<void> removed = RemoveAccount(context, inbound, client.Email);
   return removed || core::IsMissingHandlerErr(removed.error()) ? Result<void>() : removed;
 }
 

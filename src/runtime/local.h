@@ -27,13 +27,12 @@ class Local final : public Runtime {
                                            const std::vector<core::AccountChange>& changes) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
-  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                            const Client& client, UnixMs since) override;
-  Result<void> DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
-                            UnixMs since) override;
+  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
+                            const Client& client) override;
+  Result<void> DetachClient(const Context& context, const Inbound& inbound, const Client& client) override;
 
   // Nothing to do on this panel: deletions and resets affect only tables, which the caller has written.
-  Result<void> DeleteClient(const Context&, const std::string&) override { return {}; }
+  Result<void> DeleteClient(const Context&, const Client&) override { return {}; }
   Result<void> ResetClientTraffic(const Context&, const std::string&, const std::string&) override {
     return {};
   }

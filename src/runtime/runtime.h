@@ -48,18 +48,17 @@ class Runtime {
   // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
 
-  // Replaces the client that has `oldEmail` in the inbound. `since` is the date of the form that this one was
-  // made from, or 0: a node that has changed him later refuses.
-  virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound,
-                                    const std::string& oldEmail, const Client& client, UnixMs since) = 0;
+  // Replaces a client of the inbound, as this panel had him `before`. A node keeps those of his values that
+  // it has later.
+  virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
+                                    const Client& client) = 0;
 
-  // Removes a client from one inbound. Succeeds if there is no such client. A node that has changed him since
-  // `since` refuses, so that this isn't lost with him; see UpdateClient.
-  virtual Result<void> DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
-                                    UnixMs since) = 0;
+  // Removes a client, as this panel had him, from one inbound. Succeeds if there is no such client. A node
+  // that has a later value of him refuses, so that this isn't lost with him.
+  virtual Result<void> DetachClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
 
-  // Removes a client from all inbounds.
-  virtual Result<void> DeleteClient(const Context& context, const std::string& email) = 0;
+  // Removes a client, as this panel had him, from all inbounds.
+  virtual Result<void> DeleteClient(const Context& context, const Client& client) = 0;
 
   // A node that is asked again with the same key, as its answer got lost, doesn't reset the client again.
   virtual Result<void> ResetClientTraffic(const Context& context, const std::string& email,

@@ -23,6 +23,6 @@ Runtime::Runtime(Storage& storage, Servers& servers, Core& core, Outside& outsid
       Router(storage.Database,
              std::make_shared<runtime::Local>(core.Xray, std::bind_front(apply, std::cref(servers))),
              &NodeTransport, &Leadership),
-      NodeResets(storage.Database, storage.Writer, Router) {}
+      NodeResets(storage.Database, storage.Writer, Router, storage.Now) {}
 
 }  // namespace wiring

@@ -66,7 +66,9 @@ std::vector<Sample> samples() {
 constexpr std::string_view others[] = {
     "email",  // names the client
     "allowedIPsByInbound",  // becomes the allowedIPs of those inbounds
-    "created_at", "updated_at",  // each panel notes its own
+    "created_at",
+    "updated_at",
+    "dates",  // the panels keep them
 };
 
 // Whether a place needs the field. An entry may lack what its protocol doesn't use, and a master's hosts have

@@ -1,9 +1,11 @@
 // Whatever happens to people while the line to their node fails at any moment, they are the same on both
 // panels in the end, and each pays for exactly what he has used.
+#include <filesystem>
 #include <random>
 
 #include "app/nodes_fixture.h"
 #include "base/text/text.h"
+#include "db/sqlite_files.h"
 #include "model/inbounds/document.h"
 #include "store/inbounds/rows.h"
 #include "store/schema/init.h"
@@ -84,6 +86,9 @@ enum class Deed {
   Restart,
   Wait,
   WaitForMonth,
+  AddNamesakeThere,
+  KeepCopy,
+  GoBack,
 };
 
 // It is carried out as far as the state of the panels allows it, so any part of a sequence is one, too.
@@ -95,20 +100,37 @@ struct Step {
 
 std::vector<Step> draw(unsigned seed, std::size_t length) {
   constexpr Deed deeds[] = {
-      Deed::Add,           Deed::Add,          Deed::Add,           Deed::Rename,
-      Deed::Rename,        Deed::NewKeys,      Deed::NewKeys,       Deed::Attach,
-      Deed::Attach,        Deed::Detach,       Deed::Detach,        Deed::Delete,
-      Deed::Delete,        Deed::Reset,        Deed::UseHere,       Deed::UseThere,
-      Deed::UseThere,      Deed::UseThere,     Deed::UseThere,      Deed::CutOff,
-      Deed::CutOff,        Deed::FailSoon,     Deed::LoseAnswers,   Deed::Mend,
-      Deed::Synchronize,   Deed::Synchronize,  Deed::FailSoon,      Deed::Wait,
-      Deed::SwapNames,     Deed::SetLimit,     Deed::SetLimit,      Deed::RenameThere,
-      Deed::SetLimitThere, Deed::DeleteThere,  Deed::Restart,       Deed::SetQuota,
-      Deed::SetQuota,      Deed::ProlongThere, Deed::ProlongThere,  Deed::SetTelegramThere,
-      Deed::AttachSome,    Deed::DetachSome,   Deed::DeleteSome,    Deed::ResetSome,
-      Deed::SwitchSome,    Deed::SwitchSome,   Deed::EnlargeSome,   Deed::AddThere,
-      Deed::WaitForMonth,  Deed::WaitForMonth, Deed::SetLimitThere, Deed::SetQuotaThere,
-      Deed::SwitchThere,   Deed::AttachThere,  Deed::AttachThere,   Deed::NewKeysThere,
+      Deed::Add,           Deed::Add,
+      Deed::Add,           Deed::Rename,
+      Deed::Rename,        Deed::NewKeys,
+      Deed::NewKeys,       Deed::Attach,
+      Deed::Attach,        Deed::Detach,
+      Deed::Detach,        Deed::Delete,
+      Deed::Delete,        Deed::Reset,
+      Deed::UseHere,       Deed::UseThere,
+      Deed::UseThere,      Deed::UseThere,
+      Deed::UseThere,      Deed::CutOff,
+      Deed::CutOff,        Deed::FailSoon,
+      Deed::LoseAnswers,   Deed::Mend,
+      Deed::Synchronize,   Deed::Synchronize,
+      Deed::FailSoon,      Deed::Wait,
+      Deed::SwapNames,     Deed::SetLimit,
+      Deed::SetLimit,      Deed::RenameThere,
+      Deed::SetLimitThere, Deed::DeleteThere,
+      Deed::Restart,       Deed::SetQuota,
+      Deed::SetQuota,      Deed::ProlongThere,
+      Deed::ProlongThere,  Deed::SetTelegramThere,
+      Deed::AttachSome,    Deed::DetachSome,
+      Deed::DeleteSome,    Deed::ResetSome,
+      Deed::SwitchSome,    Deed::SwitchSome,
+      Deed::EnlargeSome,   Deed::AddThere,
+      Deed::WaitForMonth,  Deed::WaitForMonth,
+      Deed::SetLimitThere, Deed::SetQuotaThere,
+      Deed::SwitchThere,   Deed::AttachThere,
+      Deed::AttachThere,   Deed::NewKeysThere,
+      Deed::KeepCopy,      Deed::KeepCopy,
+      Deed::GoBack,        Deed::GoBack,
+      Deed::GoBack,        Deed::AddNamesakeThere,
   };
   std::mt19937 random(seed);
   std::vector<Step> steps(length);
@@ -140,11 +162,13 @@ struct Person {
   std::set<std::size_t> On;  // the inbounds by their places in `inbounds_`
   bool IsReset = false;  // and the node may not have heard of it
   bool IsRenewed = false;  // after each month
+  bool HasNamesake = false;  // somebody else got his name on the node at the same time; nobody knows who wins
 };
 
 // To try many seeds, or some of them:
 //   NODE_PEOPLE_SEEDS=300 build/debug/app_tests --gtest_filter='*PaysForWhatHeUses*'
 //   NODE_PEOPLE_SEEDS=17-19 ...
+// With NODE_PEOPLE_QUICK=1 it doesn't look for the shortest way to a fault.
 class NodePeopleTest : public test::NodePanelsTest {
  protected:
   void SetUp() override { PanelTest::SetUp(); }
@@ -208,6 +232,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     story_.clear();
     emails_.clear();
     left_.clear();
+    copies_.clear();
     named_ = 0;
   }
 
@@ -258,11 +283,14 @@ class NodePeopleTest : public test::NodePanelsTest {
         return restart(step.Where % 2 ? *node_ : *master_);
       case Deed::Wait: return wait();
       case Deed::WaitForMonth: return waitForMonth();
+      case Deed::KeepCopy: return keepCopies();
+      case Deed::GoBack: return goBack(step.Where % 2 ? *node_ : *master_);
       default: break;
     }
     if (people_.empty()) return;
     if (step.What >= Deed::AttachSome && step.What <= Deed::EnlargeSome) return changeSome(step);
     Person& person = *std::next(people_.begin(), step.Whom % people_.size());
+    if (person.HasNamesake) return;
     if (step.What != Deed::UseThere && !isKnown(person)) return;
     switch (step.What) {
       case Deed::Rename: return rename(person, step);
@@ -295,6 +323,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::SetQuotaThere: return setThere(person, "totalGB", quotaOf(step) + 8);
       case Deed::SwitchThere: return setThere(person, "enable", step.Where % 2);
       case Deed::AttachThere: return attachThere(person, step.Where % places_.size());
+      case Deed::AddNamesakeThere: return addNamesakeThere(person, place);
       case Deed::NewKeysThere:
         if (isSeen(person)) renewKeys(person, *node_);
         return;
@@ -309,7 +338,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     json::array emails;
     std::string names;
     for (std::size_t i = 0; i < people_.size(); ++i) {
-      if (!(step.Whom >> i % 8 & 1) || !isKnown(people_[i])) continue;
+      if (!(step.Whom >> i % 8 & 1) || !isKnown(people_[i]) || people_[i].HasNamesake) continue;
       some.push_back(&people_[i]);
       emails.emplace_back(emailHere(people_[i]));
       names += people_[i].Name;
@@ -355,11 +384,86 @@ class NodePeopleTest : public test::NodePanelsTest {
 
   void restart(RunningPanel& panel) {
     panel.Panel.reset();
+    panel.Panel = openPanel(panel);
+  }
+
+  std::unique_ptr<app::Panel> openPanel(const RunningPanel& panel) {
     auto storage = std::make_unique<wiring::Storage>(
         panel.Environment, Codec::FromEnvironment(panel.Environment).value(),
         store::FindDatabase(panel.Environment).value(), [this] { return now_.load(); });
-    panel.Panel = app::Panel::Open(std::move(storage), {}).value();
-    EXPECT_TRUE(panel.Panel->Start());
+    auto opened = app::Panel::Open(std::move(storage), {}).value();
+    EXPECT_TRUE(opened->Start());
+    return opened;
+  }
+
+  // What an older copy of the master lacks, it can only learn from the node. So it needn't have known
+  // anything of this server's own inbounds.
+  struct Copy {
+    std::string File;
+    std::map<char, std::set<std::size_t>> On;
+    std::size_t Uses = 0;
+  };
+
+  bool isInStep() {
+    if (wire_->Now != Wire::State::Sound) return false;
+    for (int i = 0; i < 3; ++i) synchronize();
+    return wire_->Now == Wire::State::Sound &&
+           column(*master_, "SELECT name FROM nodes WHERE config_dirty").empty() &&
+           column(*master_, "SELECT email FROM node_pending_resets").empty();
+  }
+
+  void keepCopies() {
+    if (master().Storage.Database.IsPostgres() || !isInStep()) return;
+    now_ += 1'200'000;  // or resets of the last minutes would pass for ones that the copy lacks
+    tell("somebody copies both databases");
+    for (const RunningPanel* panel : {master_, node_}) {
+      db::Database& database = panel->Panel->Wings.Storage.Database;
+      Copy copy{.File = database.Path() + ".kept", .Uses = uses_.size()};
+      for (const Person& person : people_) copy.On[person.Name] = person.On;
+      ASSERT_TRUE(db::RemoveSQLite(copy.File));
+      ASSERT_TRUE(db::BackupSQLite(database, copy.File));
+      copies_[panel] = std::move(copy);
+    }
+  }
+
+  void goBack(RunningPanel& panel) {
+    const auto copy = copies_.find(&panel);
+    if (copy == copies_.end() || !isInStep()) return;
+    const auto& [file, on, uses] = copy->second;
+    if (&panel == master_) {
+      for (const auto& [name, places] : on)
+        if (places.contains(0) && std::ranges::find(people_, name, &Person::Name) == people_.end()) return;
+      for (const Person& person : people_) {
+        const auto before = on.find(person.Name);
+        const bool wasHere = before != on.end() && before->second.contains(0);
+        if (!isFar(person) || person.On.contains(0) != wasHere) return;
+      }
+    }
+    tell("the {} goes on with the copy", &panel == master_ ? "master" : "node");
+    for (std::size_t i = uses; i < uses_.size(); ++i)
+      if (uses_[i].Wanted == Charged::Once) uses_[i].Wanted = Charged::AtMostOnce;
+    const std::string path = panel.Panel->Wings.Storage.Database.Path();
+    panel.Panel.reset();
+    ASSERT_TRUE(db::RemoveSQLite(path));
+    std::filesystem::copy_file(file, path);
+    panel.Panel = openPanel(panel);
+    for (std::string& email : column(*master_, "SELECT email FROM clients"))
+      if (std::ranges::find(people_, email, &Person::Email) == people_.end()) left_.insert(std::move(email));
+    for (int i = 0; i < 4; ++i) synchronize();
+  }
+
+  // Both panels get a client of this name before they hear of each other.
+  void addNamesakeThere(Person& person, const Place& place) {
+    const std::string email = emailHere(person);
+    const bool isFree = column(*node_, "SELECT email FROM clients WHERE email = '" + email + "'").empty();
+    if (!place.IsFar || !isFree || !isFar(person) || !emailOn(*node_, person).empty()) return;
+    tell("somebody is added as {} on {} at the node", email, place.Tag);
+    ask(*node_, "/clients/add",
+        {{"client", {{"email", email}, {"enable", true}}}, {"inboundIds", {place.IdThere}}});
+    noteKeys(person, *node_, email);
+    person.HasNamesake = true;
+    setLine(Wire::State::Sound);
+    for (int i = 0; i < 4; ++i) synchronize();
   }
 
   void setLine(Wire::State state) { wire_->FailAfter(0, state); }
@@ -418,7 +522,8 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void swapNames(Person& one, Person& other) {
-    if (&one == &other || !isKnown(other) || emailHere(one) != one.Email || emailHere(other) != other.Email)
+    if (&one == &other || other.HasNamesake || !isKnown(other) || emailHere(one) != one.Email ||
+        emailHere(other) != other.Email)
       return;
     tell("{} and {} swap their names", one.Name, other.Name);
     const std::string first = one.Email, second = other.Email;
@@ -697,6 +802,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       complain("the directory has {} and not {}", Join({known.begin(), known.end()}, " "),
                Join({wanted.begin(), wanted.end()}, " "));
     for (const Person& person : people_) {
+      if (person.HasNamesake) continue;
       compareValues(person);
       compareKeys(person);
       compareUses(person);
@@ -707,6 +813,7 @@ class NodePeopleTest : public test::NodePanelsTest {
                      std::string_view panel) {
     const std::string& tag = places_[place].Tag;
     for (const Person& person : people_) {
+      if (person.HasNamesake) continue;
       const auto entry = there.find(person.Email);
       const bool isThere = entry != there.end() && person.Keys.contains(entry->second);
       if (isThere != person.On.contains(place))
@@ -767,6 +874,7 @@ class NodePeopleTest : public test::NodePanelsTest {
   std::vector<Person> people_;
   std::vector<Use> uses_;
   std::vector<std::string> emails_;  // all that anybody has had
+  std::map<const RunningPanel*, Copy> copies_;
   std::set<std::string> left_;  // by clients who were deleted there; the master keeps these for a while
   int named_ = 0;
   std::vector<std::string> story_;
@@ -782,6 +890,7 @@ TEST_P(NodePeopleTest, EverybodyStaysHimselfAndPaysForWhatHeUses) {
     const auto complaints = complaintsAfter(steps);
     if (complaints.empty()) continue;
     ADD_FAILURE() << "seed " << seed << ":" << storyWith(complaints);  // it may never fail again
+    if (std::getenv("NODE_PEOPLE_QUICK")) continue;
     const auto shortest = shorten(steps, std::chrono::steady_clock::now() + std::chrono::seconds(60));
     const auto again = complaintsAfter(shortest);
     if (!again.empty())

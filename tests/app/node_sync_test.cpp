@@ -579,6 +579,50 @@ TEST_P(NodeSyncTest, WhatBothOperatorsChangeOfAClientInTheSameSecondsCounts) {
     EXPECT_THAT(column(*panel, "SELECT limit_ip || ' ' || total_gb FROM clients"), ElementsAre("3 700"));
 }
 
+TEST_P(NodeSyncTest, OfEachValueTheLaterOneCountsWhateverElseIsChangedOfTheClient) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  const std::int64_t other = addInbound(*master_, "other", test::FreePort(), id_);
+  addClient("ann", {web});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto change = [](const RunningPanel& panel, const std::string& email, const json::object& values) {
+    json::object form = panel.Get("/clients/get/" + email).at("obj").at("client").as_object();
+    for (const auto& [key, value] : values) form[key] = value;
+    call(panel, "/clients/update/" + email, form);
+  };
+  const auto expect = [&](const char* client) {
+    for (int i = 0; i < 3; ++i) sync(id_);
+    for (const RunningPanel* panel : {master_, node_})
+      EXPECT_THAT(column(*panel, "SELECT email || ' ' || limit_ip FROM clients"), ElementsAre(client));
+  };
+  wire_->Now = Wire::State::CutOff;
+  change(*node_, "ann", {{"email", "anna"}});
+  change(*master_, "ann", {{"email", "annie"}});
+  change(*node_, "anna", {{"limitIp", 3}});
+  wire_->Now = Wire::State::Sound;
+  expect("annie 3");
+
+  change(*node_, "annie", {{"limitIp", 5}});
+  call(*master_, "/clients/annie/attach", {{"inboundIds", {other}}});
+  expect("annie 5");
+}
+
+TEST_P(NodeSyncTest, EachPanelBindsClientsToItsOwnHosts) {
+  const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
+  const auto expect = [&](const char* here, const char* atNode) {
+    for (int i = 0; i < 3; ++i) sync(id_);
+    EXPECT_THAT(column(*master_, "SELECT client_host_rule_ids FROM clients"), ElementsAre(here));
+    EXPECT_THAT(there("SELECT client_host_rule_ids FROM clients"), ElementsAre(atNode));
+  };
+  const json::object ann{{"email", "ann"}, {"enable", true}, {"subId", "sub"}, {"clientHostRuleIds", {7}}};
+  call(*master_, "/clients/add", {{"client", ann}, {"inboundIds", {web}}});
+  expect("[7]", "null");
+  call(*node_, "/clients/update/ann",
+       {{"email", "ann"}, {"enable", true}, {"subId", "sub"}, {"clientHostRuleIds", {5}}});
+  call(*master_, "/clients/update/ann",
+       {{"email", "ann"}, {"enable", true}, {"subId", "sub"}, {"limitIp", 2}});
+  expect("[7]", "[5]");
+}
+
 TEST_P(NodeSyncTest, AValueThatIsSetBackWhileTheLineIsDownStaysSo) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   for (int i = 0; i < 2; ++i) sync(id_);

@@ -89,6 +89,7 @@ TEST_P(NodesTest, WhatHappensWhileTheNodeIsAwayLeavesNothingBehindThere) {
     wire.Now = test::Wire::State::Sound;
     probe(id);
     sync(id);
+    sync(id);  // once the node has reported its clients under their new names
   };
   add("ann", "first");
   add("ben", "second");

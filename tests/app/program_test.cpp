@@ -221,9 +221,9 @@ TEST_P(ProgramTest, InstallsWhatTheKernelModeOfAmneziaWGLacks) {
     std::filesystem::permissions(folder + "/" + program, std::filesystem::perms::owner_all);
   };
   add("apt-get", R"([ "$1" = update ] && exit
-case $3 in linux-headers-[0-9]*) made=headers;; amneziawg-tools) made=awg;; iproute2) made=ip;; nftables) made=nft;;
+case $4 in linux-headers-[0-9]*) made=headers;; amneziawg-tools) made=awg;; iproute2) made=ip;; nftables) made=nft;;
 amneziawg) [ -e headers ] && made=module || exit;; esac
-[ -e no-$made ] && echo "E: Unable to locate package $3" >&2 && exit 100
+[ -e no-$made ] && echo "E: Unable to locate package $4" >&2 && exit 100
 /bin/cp apt-get $made
 )");
   add("modprobe", "[ -e module ]\n");

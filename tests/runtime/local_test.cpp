@@ -45,8 +45,8 @@ TEST_F(LocalRuntimeTest, ChangesTheRunningCore) {
   Client ann = named("ann");
   ann.Enable = false;
   ASSERT_TRUE(local.AddClient(context, inbound, ann));
-  ASSERT_TRUE(local.UpdateClient(context, inbound, "ann", ann, 0));
-  ASSERT_TRUE(local.DetachClient(context, inbound, "ann", 0)) << "who is gone already";
+  ASSERT_TRUE(local.UpdateClient(context, inbound, ann, ann));
+  ASSERT_TRUE(local.DetachClient(context, inbound, {.Email = "ann"})) << "who is gone already";
   EXPECT_THAT(standin.Calls(), ElementsAre("RemoveUser in-1 ann", "RemoveUser in-1 ann"));
 
   Inbound renamed = inbound;
@@ -73,7 +73,8 @@ TEST_F(LocalRuntimeTest, AUserWhomTheCoreKeepsIsNotReplaced) {
   ASSERT_TRUE(local.AddClient(context, inbound, named("ann")));
   standin.Calls();
   standin.Give("RemoveUser", {.Error = "broken"});
-  EXPECT_THAT(local.UpdateClient(context, inbound, "ann", named("bob"), 0).error().Text, HasSubstr("broken"));
+  EXPECT_THAT(local.UpdateClient(context, inbound, named("ann"), named("bob")).error().Text,
+              HasSubstr("broken"));
   EXPECT_THAT(standin.Calls(), ElementsAre(StartsWith("RemoveUser")));
 }
 

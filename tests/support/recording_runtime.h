@@ -74,16 +74,16 @@ class RecordingRouter : public runtime::Router {
     Result<void> AddClient(const Context&, const Inbound& inbound, const Client& client) override {
       return note("AddClient", inbound, client.Email);
     }
-    Result<void> UpdateClient(const Context&, const Inbound& inbound, const std::string& old,
-                              const Client& client, UnixMs /*since*/) override {
+    Result<void> UpdateClient(const Context&, const Inbound& inbound, const Client& before,
+                              const Client& client) override {
+      const std::string& old = before.Email;
       return note("UpdateClient", inbound, old == client.Email ? old : old + " " + client.Email);
     }
-    Result<void> DetachClient(const Context&, const Inbound& inbound, const std::string& email,
-                              UnixMs /*since*/) override {
-      return note("DetachClient", inbound, email);
+    Result<void> DetachClient(const Context&, const Inbound& inbound, const Client& client) override {
+      return note("DetachClient", inbound, client.Email);
     }
-    Result<void> DeleteClient(const Context&, const std::string& email) override {
-      return router_.note(fmt::format("{}: DeleteClient {}", name_, email));
+    Result<void> DeleteClient(const Context&, const Client& client) override {
+      return router_.note(fmt::format("{}: DeleteClient {}", name_, client.Email));
     }
     Result<void> ResetClientTraffic(const Context&, const std::string& email, const std::string&) override {
       return note("ResetClientTraffic", {}, email);

@@ -123,7 +123,7 @@ test('the pages know each format of subscriptions, and how its settings begin', 
   const pages = read('ui/src/lib/formats.ts')
   const panel = read('src/model/panel/subscription_formats.cpp')
   assert.deepEqual(namesIn(pages, /name: '(\w+)'/g), namesIn(panel, /{F::\w+, "(\w+)"/g))
-  assert.deepEqual(namesIn(pages, /key: '(\w+)'/g), namesIn(panel, /{F::\w+, "\w+", "(\w+)"/g))
+  assert.deepEqual(namesIn(pages, /key: '(\w+)'/g), namesIn(panel, /{F::\w+, "\w+", "(\w+)Url"/g))
 })
 
 test('the page of the log and the docs know each level', () => {

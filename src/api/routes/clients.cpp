@@ -270,6 +270,15 @@ Ids inboundIdsOf(const web::Request& request) {
   return ids;
 }
 
+struct KnownClient {
+  ::Client Client;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Nested<&KnownClient::Client>("client")};
+    return fields;
+  }
+};
+
 // Returns the date of the client's form that a master knows, or 0.
 UnixMs dateKnown(const web::Request& request) {
   return ParseInteger(request.GetHeader(runtime::StateHeader)).value_or(0);
@@ -278,6 +287,14 @@ UnixMs dateKnown(const web::Request& request) {
 bool isOvertaken(const Result<void>& done) { return !done && done.error().Is(changes::ChangedSince); }
 
 Answer overtaken(const Error& error) { return web::Response{.Status = 409, .Body = error.Text}; }
+
+// Returns the client as a master knows him, if it tells. An earlier version tells only the date of his form.
+Result<Client> knownClient(const Services& panel, web::Request& request) {
+  if (TRY(SenderOf(panel, request)) == changes::Sender::Panel) return Client();
+  Client known = ReadJsonBody<KnownClient>(request).value_or(KnownClient()).Client;
+  if (!known.UpdatedAt) known.UpdatedAt = dateKnown(request);
+  return known;
+}
 
 Answer updateClient(const Services& panel, web::Request& request) {
   auto form = TRY(ReadJsonBody<SentClient>(request));
@@ -299,7 +316,8 @@ Answer updateClient(const Services& panel, web::Request& request) {
 Answer removeClient(const Services& panel, web::Request& request) {
   const std::string wish = request.Query("keepTraffic");
   const bool keepsTraffic = wish == "1" || wish == "true";  // as in the body of bulkDel
-  return panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic);
+  return panel.Changes.Directory.DeleteByEmail(emailOf(request), keepsTraffic,
+                                               TRY(knownClient(panel, request)));
 }
 
 struct InboundIdsForm {
@@ -320,7 +338,7 @@ Answer attachClient(const Services& panel, web::Request& request) {
 Answer detachClient(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<InboundIdsForm>(request));
   const auto detached = panel.Changes.Directory.DetachByEmailMany(
-      emailOf(request), form.InboundIds, TRY(SenderOf(panel, request)), dateKnown(request));
+      emailOf(request), form.InboundIds, TRY(SenderOf(panel, request)), TRY(knownClient(panel, request)));
   if (isOvertaken(detached)) return overtaken(detached.error());
   TRY(detached);
   return orPending(panel, form.InboundIds);

@@ -2,6 +2,8 @@
 
 #include "base/random.h"
 #include "base/text/text.h"
+#include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "store/directory/rows.h"
 
@@ -27,7 +29,7 @@ Result<void> PrepareNewcomer(Client& client, UnixMs now) {
   TRY(CheckAndNormalise(client));
   if (client.SubID.empty()) client.SubID = NewUuid();
   if (!client.CreatedAt) client.CreatedAt = now;
-  client.UpdatedAt = now;
+  SetDates(client, ValueDates(now));
   return {};
 }
 
@@ -55,6 +57,11 @@ tl::unexpected<Error> SubIdInUse(const Client& client) {
 
 SkippedClient Refused(const Client& client, const Error& reason) {
   return SkippedFor(reason, client.Email.empty() ? "(missing email)" : client.Email);
+}
+
+Result<void> CheckIsMeant(const ClientRecord& stored, const Client& meant) {
+  const bool isOther = meant.CreatedAt && stored.CreatedAt && meant.CreatedAt != stored.CreatedAt;
+  return isOther && meant.SubID != stored.SubID ? FailAs(db::NotFound, "record not found") : Result<void>();
 }
 
 }  // namespace changes

@@ -30,4 +30,8 @@ tl::unexpected<Error> SubIdInUse(const Client& client);
 // Returns the line of a bulk report for a client that was refused.
 SkippedClient Refused(const Client& client, const Error& reason);
 
+// Fails with db::NotFound if a master means somebody else by the client's email, as that was given away here.
+// It tells when he was created and his subscription id, at least one of which is still his.
+Result<void> CheckIsMeant(const ClientRecord& stored, const Client& meant);
+
 }  // namespace changes

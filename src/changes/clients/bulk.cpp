@@ -29,7 +29,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       return ChangeEntries(inbound, people, [&](const std::string&, json::object& client) {
         if (IsEnabled(client) == enable) return false;
         client["enable"] = enable;
-        DateDecision(client, inbound.Now);
+        DateDecision(client, {"enable"}, inbound.Now);
         return true;
       });
     };

@@ -101,7 +101,7 @@ class Adjustment {
 
  private:
   void plan(const ClientRecord& client);
-  bool adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client);
+  ValueKeys adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client);
 
   const Wishes wishes_;
   const Calendar calendar_;
@@ -159,35 +159,38 @@ Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& p
   edit.Applied = Applied::NotByTheCore;
   const bool carriesFlow = CarriesFlow(edit.Inbound, edit.Settings.Root());
   return ChangeEntries(edit, people, [&](const std::string& email, json::object& client) {
-    if (!adjust(edit, carriesFlow, email, client)) return false;
-    DateDecision(client, edit.Now);
-    return true;
+    const ValueKeys changed = adjust(edit, carriesFlow, email, client);
+    if (!changed.empty()) DateDecision(client, changed, edit.Now);
+    return !changed.empty();
   });
 }
 
-bool Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email, json::object& client) {
-  bool took = false;
+// Returns the keys of the values that the client gets.
+ValueKeys Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::string& email,
+                             json::object& client) {
+  ValueKeys changed;
+  const auto set = [&](const char* key, const auto& value) {
+    client[key] = value;
+    changed.emplace_back(key);
+  };
   if (const auto limits = limits_.find(email); limits != limits_.end()) {
-    if (limits->second.ExpiryTime) client["expiryTime"] = *limits->second.ExpiryTime;
-    if (limits->second.Total) client["totalGB"] = *limits->second.Total;
-    took = true;
+    if (limits->second.ExpiryTime) set("expiryTime", *limits->second.ExpiryTime);
+    if (limits->second.Total) set("totalGB", *limits->second.Total);
   }
   if (wishes_.Flow) {
     const bool takes = carriesFlow || wishes_.Flow->empty();
     if (takes && FindText(client, "flow") != *wishes_.Flow) {
-      client["flow"] = *wishes_.Flow;
+      set("flow", *wishes_.Flow);
       edit.Applied = Applied::ByRestart;
     }
     if (takes) note(flow_, email);
-    took |= takes;
   }
   if (wishes_.AdTag) {
     const bool takes = edit.Inbound.Protocol == "mtproto";
-    if (takes) client["adTag"] = *wishes_.AdTag;
+    if (takes) set("adTag", *wishes_.AdTag);
     if (takes) note(adTag_, email);
-    took |= takes;
   }
-  return took;
+  return changed;
 }
 
 Result<void> Adjustment::Finish(store::Write& write) {

@@ -23,7 +23,7 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
         std::string next = WithFakeTlsDomain(secret, domain);
         if (secret.empty() || next == secret) return false;
         client["secret"] = std::move(next);
-        DateDecision(client, edit.Now);
+        DateDecision(client, {"secret"}, edit.Now);
         return true;
       });
     };

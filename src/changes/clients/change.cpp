@@ -13,7 +13,6 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
-#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -33,23 +32,17 @@ store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
 }
 
 // Notes before the push what the node is told, as it may do that although nobody hears of it. Returns whether
-// it may be told: if it has others under these names, or may lack an earlier change of theirs, that is left
-// to its synchronization.
+// it may be told: if it has others under these names, that is left to its synchronization.
 Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
   std::vector<store::PushedClient> clients;
   for (const auto& [before, wasEnabled, after] : change.Clients)
     clients.push_back({.Email = after ? after->Email : before,
                        .Before = before,
                        .CreatedAt = after ? after->CreatedAt : 0,
-                       .DecidedAt = after ? after->UpdatedAt : 0,
-                       .ExpiryTime = after ? after->ExpiryTime : 0,
-                       .Total = after ? after->TotalGB : 0,
                        .IsNamed = after && after->Email != before,
                        .IsMoved = !after || before.empty()});
   const std::int64_t nodeId = *change.Inbound.NodeID;
-  if (TRY(store::MayHitOthers(write, nodeId, clients)) ||
-      TRY(store::AreUntold(write, nodeId, EmailsOf(clients))))
-    return false;
+  if (TRY(store::MayHitOthers(write, nodeId, clients))) return false;
   TRY(store::NoteClientsOfNode(write, nodeId, change.Inbound.Id, clients));
   return true;
 }
@@ -184,10 +177,7 @@ Result<void> Shares::Save(store::Write& write, store::ClientTables& tables, std:
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
     const bool isPushed =
         inbound.NodeID && share.Plan.Target && IsPushedOneByOne(change) && TRY(notePushes(write, change));
-    if (inbound.NodeID && !isPushed) {
-      share.Plan.Target = nullptr;
-      TRY(store::NoteUntold(write, deltaOf(change.Clients).Changed));
-    }
+    if (inbound.NodeID && !isPushed) share.Plan.Target = nullptr;
     changed.push_back({id, inbound.Protocol, settings, deltaOf(change.Clients)});
   }
   return changed.empty() ? Result<void>() : store::ApplyTogether(write, tables, changed, inboundId);

@@ -39,10 +39,10 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
   return ChangingClients(hooks_, [&]() -> Result<Joiner> {
     Client& client = payload.Client;
     const UnixMs now = clock_();
-    const UnixMs sent = client.UpdatedAt;
+    const ValueDates sent = DatesOf(client);
     TRY(PrepareNewcomer(client, now));
     if (sender == Sender::Panel) TRY(CheckNewcomersLimits(database_, client));
-    if (sender == Sender::Master) client.UpdatedAt = DateOfSent(sent, now);
+    else if (sent.Latest()) SetDates(client, sent);
     if (payload.InboundIds.empty())
       return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
@@ -73,13 +73,14 @@ Result<void> Directory::AttachByEmail(const std::string& email, const InboundIds
 }
 
 Result<void> Directory::DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
-                                          Sender sender, UnixMs since) {
+                                          Sender sender, const Client& known) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     const auto turn = locks_.LockClients({email});
     const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
       const ClientRecord* client = stored.Find(email);
       if (!client) return FailAs(db::NotFound, "record not found");
-      if (since && client->UpdatedAt > since)
+      TRY(CheckIsMeant(*client, known));
+      if (known.UpdatedAt && DatesOf(*client).HasLater(DatesOf(known)))
         return FailAs(ChangedSince, "client {} has been changed meanwhile", email);
       const InboundIds leaving = EachOnce(Among(inboundIds, stored.InboundsOf(*client)));
       if (TRY(Targets::Find(handle, leaving)).Existing(leaving) != leaving)
@@ -95,7 +96,7 @@ Result<void> Directory::DetachByEmailMany(const std::string& email, const Inboun
   });
 }
 
-Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffic) {
+Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffic, const Client& known) {
   return ChangingClients(hooks_, [&]() -> Result<void> {
     if (email.empty()) return Fail("client email is required\n");
     const auto turn = locks_.LockClients({email});
@@ -103,6 +104,7 @@ Result<void> Directory::DeleteByEmail(const std::string& email, bool keepsTraffi
     const auto plan = [&](db::Handle& handle, const store::StoredClients& stored) -> Result<InboundIds> {
       leaving.clear();
       if (const ClientRecord* client = stored.Find(email)) {
+        TRY(CheckIsMeant(*client, known));
         leaving.push_back(*client);
         return stored.InboundsOf(*client);
       }

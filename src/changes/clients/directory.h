@@ -18,7 +18,7 @@
 
 namespace changes {
 
-// The client has been changed since the form that a master knows.
+// The client has been changed, and a master doesn't know that yet.
 inline constexpr ErrorKind ChangedSince;
 
 class Directory {
@@ -45,9 +45,9 @@ class Directory {
     UnixMs Since = 0;  // the date of the form that a master has made this one from; 0 if it doesn't tell
   };
 
-  // Changes only the values that differ from what is stored when the operation begins. If a master sends an
-  // older state of the client than is stored, only the email and the inbounds' own values count. Fails with
-  // db::NotFound for an unknown client, and with ChangedSince if a master doesn't know his latest form.
+  // Changes only the values that differ from what is stored when the operation begins. Of those that a master
+  // sends, only the later ones count, except for the inbounds' own. Fails with db::NotFound for
+  // an unknown client, and with ChangedSince if a master of an earlier version doesn't know his latest form.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // For a client whose link has got into the wrong hands: gives him a new subscription id, which is returned,
@@ -58,17 +58,19 @@ class Directory {
   // an unknown client, and if another one has the email `next`.
   Result<void> RenameByEmail(const std::string& email, const std::string& next, UnixMs decidedAt);
 
-  // Deletes the client from all his inbounds and from the directory, even if he has no row there.
-  Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic);
+  // Deletes the client from all his inbounds and from the directory, even if he has no row there. `known` is
+  // as in DetachByEmailMany.
+  Result<void> DeleteByEmail(const std::string& email, bool keepsTraffic, const Client& known = {});
 
   // Skips inbounds that already have the client. Fails with db::NotFound for an unknown client or inbound.
   Result<void> AttachByEmail(const std::string& email, const InboundIds& inboundIds);
 
   // Skips inbounds that don't have the client. The client keeps its directory row and its traffic; if a
-  // master takes it off its last inbound, only for a while. Fails with db::NotFound for an unknown client,
-  // and with ChangedSince if a master doesn't know his latest form; `since` is explained at Update.
+  // master takes it off its last inbound, only for a while. `known` is the client as a master has him, if it
+  // tells. Fails with db::NotFound for an unknown client or another than that, and with ChangedSince if he
+  // has a later value.
   Result<void> DetachByEmailMany(const std::string& email, const InboundIds& inboundIds,
-                                 Sender sender = Sender::Panel, UnixMs since = 0);
+                                 Sender sender = Sender::Panel, const Client& known = {});
 
   // Replaces the links to other servers that the client's subscription includes.
   Result<void> SetExternalLinksByEmail(const std::string& email,

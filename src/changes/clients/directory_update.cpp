@@ -85,8 +85,7 @@ class Updating {
   Result<void> saveRow(store::Write& write) const;
 
   Directory::Update update_;
-  UnixMs time_ = 0;  // of the change
-  Client form_;  // the update's, completed
+  Client form_;  // the update's, completed; its dates are those of the change
   Keys changed_;  // by the form
 
   ClientRecord stored_;
@@ -112,23 +111,15 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   TRY(CheckAndNormalise(form, before));
   if (update.Sender == Sender::Panel) TRY(CheckGivenLimits(form, before));
   NormalizeClientTrafficReset(before);
-  // Masters leave out an empty list.
-  if (update.Sender == Sender::Master && before.ClientHostRuleIds && !form.ClientHostRuleIds)
-    form.ClientHostRuleIds.emplace();
+  if (update.Sender == Sender::Master) form.ClientHostRuleIds.reset();  // they name the master's hosts
+  if (update.Sender == Sender::Master) TRY(CheckIsMeant(read, update.Client));
+  // An earlier version of the master's panel dates all values anew, also those that it only repeats.
+  if (update.Since && read.UpdatedAt > update.Since && read.UpdatedAt != update.Client.UpdatedAt)
+    return FailAs(ChangedSince, "client {} has been changed meanwhile", read.Email);
   complete(before, form);
-  updating->changed_ = ChangedValues(before, form);
-  updating->time_ = now;
-  if (update.Sender == Sender::Master) {
-    const UnixMs sent = update.Client.UpdatedAt;
-    if (update.Since && read.UpdatedAt > update.Since && read.UpdatedAt != sent)
-      return FailAs(ChangedSince, "client {} has been changed meanwhile", read.Email);
-    updating->time_ = DateOfSent(sent, now);
-    // Another master, or this panel, may have changed the client since.
-    if (sent && sent < read.UpdatedAt)
-      std::erase_if(updating->changed_, [](const std::string& key) {
-        return KindOfValue(key) == ClientValue::Shared && key != "email";
-      });
-  }
+  if (update.Sender == Sender::Panel || !form.UpdatedAt) SetDates(form, ValueDates(now));
+  updating->changed_ =
+      update.Sender == Sender::Panel ? ChangedValues(before, form) : LaterValues(before, form);
   updating->form_ = std::move(form);
   updating->update_ = std::move(update);
   return updating;
@@ -158,8 +149,8 @@ Result<InboundIds> Updating::Plan(db::Handle& handle, const ClientRecord& stored
   isEdit_ = !shared.empty() || (attached_.empty() && !changed_.empty());
   next_ = WithSharedValues(form_, next_);
   next_.CreatedAt = stored_.CreatedAt;
-  next_.UpdatedAt = update_.Sender == Sender::Panel ? DateDecision(stored_.UpdatedAt, time_)
-                                                    : std::max(stored_.UpdatedAt, time_);
+  if (update_.Sender == Sender::Panel)
+    SetDates(next_, ValueDates(DateDecision(stored_.UpdatedAt, form_.UpdatedAt)));
   TRY(check(handle, targets));
   return attached_;
 }
@@ -204,7 +195,7 @@ Client Updating::nextOn(const ClientsEdit& edit, const Client& current) const {
   for (const Field& field : Client::Fields())
     if (takes(field.Json, edit.Inbound.Id)) own.emplace_back(field.Json);
   Client next = WithSharedValues(WithValues(current, update_.Client, own), next_);
-  next.UpdatedAt = next_.UpdatedAt;
+  SetDates(next, DatesOf(next_));
   const bool hasOwnKey = edit.Inbound.Protocol == "shadowsocks" &&
                          Shadowsocks2022KeyBytes(FindText(edit.Settings.Root(), "method"));
   const bool getsKey = IsAmong(edit.Inbound.Id, named_) && has(changed_, "password");
@@ -251,7 +242,9 @@ Result<void> Updating::saveRow(store::Write& write) const {
     TRY(store::StoreEmptiedValues(write, next_));
   } else {
     TRY(store::RenameClientRows(write, 0, stored_.Email, next_));
-    ClientRecord row = ToRecord(next_);
+    Client next = next_;
+    DateChanges(ToClient(stored_), next, DatesOf(next_));
+    ClientRecord row = ToRecord(next);
     row.Id = stored_.Id;
     row.LimitHwid = stored_.LimitHwid;
     row.SyncOrphanedAt = stored_.SyncOrphanedAt;
@@ -271,12 +264,13 @@ Result<void> Directory::UpdateByEmail(const std::string& email, const Update& up
   return this->update(turn, email, update.Client.Email, [&](const Client&) { return update; });
 }
 
-// The node mustn't take the form that it gets now for its own, which has the date itself.
 Result<void> Directory::RenameByEmail(const std::string& email, const std::string& next, UnixMs decidedAt) {
   const auto turn = locks_.LockClients({email, next});
   return update(turn, email, next, [&](Client client) {
     client.Email = next;
-    client.UpdatedAt = decidedAt + 1;
+    ValueDates dates = DatesOf(client);
+    dates.Set("email", std::max(decidedAt, dates.Of("email")));
+    SetDates(client, dates);
     return Update{.Client = std::move(client), .Sender = Sender::Master};
   });
 }

@@ -8,7 +8,6 @@
 #include "runtime/forms.h"
 #include "runtime/node/api.h"
 #include "store/nodes/rows.h"
-#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -28,11 +27,10 @@ Result<void> pushToNode(runtime::Runtime& node, const Inbound& inbound, const Cl
                         const SettingsDocument& before) {
   const Context patience = Context().WithTimeout(pushPatience);
   if (swap.Before.empty()) return node.AddClient(patience, inbound, *swap.After);
-  if (!swap.After && deletes) return node.DeleteClient(patience, swap.Before);
   const json::object* old = before.FindClient(swap.Before);
-  const UnixMs since = old ? DateOf(*old) : 0;
-  return swap.After ? node.UpdateClient(patience, inbound, swap.Before, *swap.After, since)
-                    : node.DetachClient(patience, inbound, swap.Before, since);
+  const Client client = old ? TRY(FromJson<Client>(*old)) : Client{.Email = swap.Before};
+  if (swap.After) return node.UpdateClient(patience, inbound, client, *swap.After);
+  return deletes ? node.DeleteClient(patience, client) : node.DetachClient(patience, inbound, client);
 }
 
 // Whether all inbounds of the node are this panel's. If not, the client may be on others there.
@@ -41,16 +39,14 @@ bool managesAllInbounds(db::Handle& handle, std::int64_t nodeId) {
   return node && node->InboundSyncMode != "selected";
 }
 
-// Returns whether the node has taken everything. What is not pushed here is synchronized later, because the
-// write marked the node dirty.
-bool tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
-  if (!IsPushedOneByOne(edit)) return false;
+// What the node doesn't take now is synchronized later, because the write marked it dirty.
+void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound, const ClientsEdit& edit) {
   const auto before = SettingsDocument::Parse(edit.Settings.Base());
-  if (!before) return false;
+  if (!IsPushedOneByOne(edit) || !before) return;
   const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
     const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
-    if (joinsDisabled) return false;
+    if (joinsDisabled) return;
     const auto pushed = pushToNode(node, inbound, swap, deletes, *before);
     if (pushed) continue;
     // The node may have changed, renamed or deleted the client itself.
@@ -59,12 +55,11 @@ bool tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
     logger::Write(
         isOvertaken ? logger::Level::Debug : logger::Level::Warning,
         fmt::format("Error in {} client on {}: {}", actionOf(swap), node.Name(), pushed.error().Text));
-    return false;
+    return;
   }
   Inbound old = inbound;
   old.Settings.Text = edit.Settings.Base();
   node.AdvancePushedInbound(old, inbound);
-  return true;
 }
 
 // Removing one of several clients with the same identity locks out all of them, and only the configuration
@@ -126,12 +121,7 @@ InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)
 void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound,
                            const ClientsEdit& change) try {
   if (inbound.NodeID) {
-    if (!plan.Target || tellNode(database_, *plan.Target, inbound, change)) return;
-    std::vector<std::string> emails;
-    for (const ClientSwap& swap : change.Clients)
-      if (swap.After) emails.push_back(swap.After->Email);
-    const auto noted = writer_.Run([&](store::Write& write) { return store::NoteUntold(write, emails); });
-    logger::WarnIfFailed(noted, "note what {} may lack", plan.Target->Name());
+    if (plan.Target) tellNode(database_, *plan.Target, inbound, change);
     return;
   }
   // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.

@@ -139,12 +139,13 @@ Result<void> Joining::plan(const store::ClientNames& names, const store::StoredC
   return {};
 }
 
-// A master's older form changes no shared value, as another one may have sent a newer one.
+// A master changes no shared value of which another one may have sent a later one.
 Result<void> Joining::planKnown(Targets& targets, Planned& one) const {
   const Joiner& joiner = one.Joiner;
   const Client& wish = joiner.Wish.Client;
   const Client before = ToClient(*one.Known);
-  const bool isOlder = sender_ == Sender::Master && wish.UpdatedAt < one.Known->UpdatedAt;
+  const bool isPanel = sender_ == Sender::Panel;
+  const std::vector<std::string> later = isPanel ? std::vector<std::string>() : LaterValues(before, wish);
   // A duration counts from the first use. While the term that has begun with it runs, it is no new one.
   const bool hasBegun = wish.ExpiryTime < 0 && before.ExpiryTime > wish.UpdatedAt;
   // A key for Shadowsocks 2022 is not the client's password elsewhere.
@@ -157,15 +158,16 @@ Result<void> Joining::planKnown(Targets& targets, Planned& one) const {
     const bool isOwn = KindOfValue(field.Json) == ClientValue::Own ||
                        (bringsOwnKey && field.Json == std::string_view("password"));
     if (isOwn) own.emplace_back(field.Json);
-    else if (!isOlder && KindOfValue(field.Json) == ClientValue::Shared) shared.emplace_back(field.Json);
+    else if (KindOfValue(field.Json) == ClientValue::Shared &&
+             (isPanel || std::ranges::count(later, field.Json)))
+      shared.emplace_back(field.Json);
   }
   Client next = WithValues(before, wish, shared);
   KeepCredentials(next, *one.Known);
   one.Changed = ChangedValues(before, next);
   one.Joiner.MayGoOn = !before.Enable && !one.Changed.empty();
-  if (!one.Changed.empty())
-    next.UpdatedAt = sender_ == Sender::Panel ? DateDecision(before.UpdatedAt, wish.UpdatedAt)
-                                              : std::max(before.UpdatedAt, wish.UpdatedAt);
+  DateChanges(before, next,
+              isPanel ? ValueDates(DateDecision(before.UpdatedAt, wish.UpdatedAt)) : DatesOf(wish));
   for (const std::int64_t id : one.Changed.empty() ? InboundIds() : targets.Existing(one.Others))
     TRY(targets.CheckIdentity(id, next, before));
 
@@ -181,7 +183,12 @@ Result<void> Joining::edit(ClientsEdit& edit) {
   std::unordered_set<std::string> returning;
   for (const Planned& one : planned_) {
     if (!IsAmong(id, one.Joiner.Joined)) continue;
-    clients.push_back(one.Next);
+    Client& client = clients.emplace_back(one.Next);
+    if (one.Known && sender_ == Sender::Panel) {
+      ValueDates dates = DatesOf(client);
+      dates.Set(JoinedKey, edit.Now);
+      SetDates(client, dates);
+    }
     if (one.Known && !one.Joiner.Names("allowedIPs")) returning.insert(FoldedEmail(one.Next.Email));
   }
   const std::vector<Client> wanted = clients;
@@ -216,7 +223,7 @@ void Joining::changeThoseThere(ClientsEdit& edit) const {
     std::vector<std::string> keys = one.Changed;
     if (hasOwnKeys) std::erase(keys, "password");
     TakeValues(one.Next, keys, entry);
-    entry["updated_at"] = one.Next.UpdatedAt;
+    TakeDates(entry, keys, DatesOf(one.Next));
     return true;
   });
 }

@@ -55,7 +55,7 @@ Client withAccess(const ClientsEdit& edit, Client client, const Client& fresh) {
     client.PublicKey = keys.PublicKey;
   }
   replace(client, &Client::PreSharedKey, fresh.PreSharedKey);
-  client.UpdatedAt = DateDecision(client.UpdatedAt, edit.Now);
+  SetDates(client, ValueDates(DateDecision(client.UpdatedAt, edit.Now)));
   return client;
 }
 

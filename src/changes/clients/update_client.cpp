@@ -3,6 +3,7 @@
 #include "changes/clients/fit.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/emails.h"
 #include "model/inbounds/repairs.h"
 #include "model/protocols/credentials.h"
@@ -69,7 +70,7 @@ Result<void> completeForm(const ClientsEdit& edit, const json::object* entry, co
   if (Trim(client.SubID).empty()) client.SubID = old.SubID;
   if (Trim(client.SubID).empty()) client.SubID = RandomLowerText(16);
   client.CreatedAt = old.CreatedAt;
-  client.UpdatedAt = old.UpdatedAt;
+  SetDates(client, DatesOf(old));
   return {};
 }
 
@@ -91,15 +92,16 @@ Result<void> UpdateClient(ClientsEdit& edit, const std::string& email,
   if (!stored) return FailAs(UnknownClient, "empty client ID\n");
   const Client old = TRY(FromJson<Client>(*stored));
   Client client = TRY(next(old));
-  const UnixMs now = std::max(client.UpdatedAt, old.UpdatedAt);
+  const ValueDates given = DatesOf(client);
   TRY(completeForm(edit, stored, old, client));
   TRY(checkForm(edit, old, client));
 
   json::object entry = *stored;
   TRY(WriteClientEntry(edit.Inbound.Protocol, edit.Settings.Root(), client, entry));
   if (EqualJson(entry, *stored)) return {};
-  if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = now;
-  entry["updated_at"] = client.UpdatedAt = now;
+  if (!client.CreatedAt) entry["created_at"] = client.CreatedAt = given.Latest();
+  DateChanges(old, client, given);
+  SetDates(entry, DatesOf(client));
   edit.Settings.ChangeClients([&](json::object& place) {
     if (&place != stored) return false;
     place = std::move(entry);

@@ -171,7 +171,7 @@ Result<std::vector<Client>> PrepareNewClients(db::Handle& handle, Draft& draft, 
     TRY(normalizeAddresses(protocol, client));
     if (draft.Inbound.DisableFlow) client.Flow.clear();
     if (!client.CreatedAt) client.CreatedAt = now;
-    client.UpdatedAt = sender == Sender::Master ? DateOfSent(client.UpdatedAt, now) : now;
+    if (sender == Sender::Panel || !client.UpdatedAt) SetDates(client, ValueDates(now));
   }
   if (sender == Sender::Panel) TRY(giveSubscriptions(handle, draft, clients));
   TRY(writeBack(draft, clients));
@@ -197,12 +197,20 @@ Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, s
   const auto records = TRY(store::ClientRecordsByEmail(handle, EmailsOf(clients)));
   if (records.empty()) return {};
   const bool keepsPasswords = hasOwnKeys(draft.Inbound.Protocol, draft.Settings);
+  bool isAny = false;
   for (Client& client : clients) {
     const auto record = records.find(client.Email);
     if (record == records.end()) continue;
-    if (sender == Sender::Master && client.UpdatedAt >= record->second.UpdatedAt) continue;
-    client = WithSharedValues(client, record->second, keepsPasswords);
+    if (sender == Sender::Master && !DatesOf(record->second).HasLater(DatesOf(client))) continue;
+    isAny = true;
+    Client next = WithSharedValues(client, record->second, keepsPasswords);
+    SetDates(next, DatesOf(record->second));
+    const Client known = next;
+    if (sender == Sender::Master) next = WithValues(next, client, LaterValues(next, client));
+    DateChanges(known, next, DatesOf(client));
+    client = std::move(next);
   }
+  if (!isAny) return {};
   TRY(writeBack(draft, clients));
   draft.Finish();
   return {};

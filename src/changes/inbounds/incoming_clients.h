@@ -17,9 +17,9 @@ Result<std::vector<Client>> PrepareNewClients(db::Handle& handle, Draft& draft, 
 // it has stored them already, and one refusal would keep out all the others.
 Result<void> CheckNewClients(const Draft& draft, const std::vector<Client>& clients);
 
-// Replaces the values of clients whom the panel has already by the stored ones, as a new inbound may bring
-// old values. Only later values that a master sends are kept, and the caller spreads them to the client's
-// other inbounds. `clients` are from PrepareNewClients.
+// Replaces the values of clients whom the panel has already by the stored ones, as an inbound may bring old
+// values. Only later values that a master sends are kept, and the caller spreads them to the client's other
+// inbounds. `clients` are those of the draft, in their order.
 Result<void> KeepKnownClients(db::Handle& handle, Draft& draft, Sender sender, std::vector<Client>& clients);
 
 // An inbound as it was before an edit.

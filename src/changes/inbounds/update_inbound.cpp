@@ -205,6 +205,8 @@ Result<std::vector<Inbound>> Inbounds::replaceWithClients(store::Write& write, c
   std::vector<std::string> leaving;
   for (const Client& client : onlyIn(oldSettings, draft.Settings)) leaving.push_back(client.Email);
   TRY(store::MakeWayFor(write, joining));
+  std::vector<Client> clients = TRY(draft.Settings.Clients());
+  TRY(KeepKnownClients(write, draft, Sender::Master, clients));
   TRY(replace(write, old, oldSettings, draft, surroundings));
   auto others = TRY(SpreadSentValues(write, oldSettings, draft));
   TRY(store::MarkSyncOrphans(write, leaving));

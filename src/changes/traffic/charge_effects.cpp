@@ -14,7 +14,6 @@
 #include "runtime/forms.h"
 #include "runtime/node/api.h"
 #include "store/nodes/reports.h"
-#include "store/nodes/untold.h"
 
 namespace changes {
 namespace {
@@ -94,15 +93,14 @@ Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const Traff
   const SettingsDocument stored = TRY(SettingsDocument::Parse(edited.Settings->Base()));
   const std::vector<Client> changed = TRY(changedIn(*edited.Settings, stored));
   if (changed.size() > mostPushes) return {};
-  if (TRY(store::AreUntold(handle, *edited.Inbound.NodeID, EmailsOf(changed)))) return {};
   const auto unclear = TRY(store::UnclearEmails(handle, *edited.Inbound.NodeID));
   if (std::ranges::any_of(changed, [&](const Client& client) { return unclear.contains(client.Email); }))
     return {};
   const Context patience = Context().WithTimeout(pushPatience);
   for (const Client& client : changed) {
     const json::object* before = stored.FindClient(client.Email);
-    TRY(plan.Target->UpdateClient(patience, edited.Inbound, client.Email, client,
-                                  before ? DateOf(*before) : 0));
+    TRY(plan.Target->UpdateClient(patience, edited.Inbound, before ? TRY(FromJson<Client>(*before)) : client,
+                                  client));
   }
   Inbound before = edited.Inbound;
   Inbound after = edited.Inbound;

@@ -9,7 +9,6 @@
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
 #include "store/nodes/pending.h"
-#include "store/nodes/untold.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
 
@@ -84,7 +83,7 @@ Result<void> renewEntries(store::Write& write, const std::vector<store::Renewal>
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       const auto& [client, dueAt] = *byEmail.at(email);
       entry["expiryTime"] = client.ExpiryTime;
-      TakeDate(entry, dueAt);
+      TakeDates(entry, {"expiryTime", "enable"}, ValueDates(dueAt));
       if (!enabled.contains(email)) return true;
       entry["enable"] = true;
       // The core refuses the account of a malformed entry, and then catches up from the directory.
@@ -183,10 +182,7 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
   std::vector<store::ClientLimits> limits;
   for (const ClientState& client : clients) {
     states[client.Email] = &client;
-    limits.push_back({.Email = client.Email,
-                      .ExpiryTime = client.ExpiryTime,
-                      .Total = client.Total,
-                      .DecidedAt = client.DecidedAt});
+    limits.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime, .Total = client.Total});
   }
   TRY(store::SetClientLimits(write, limits));
   Emails on;
@@ -208,7 +204,7 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
       entry["expiryTime"] = state.ExpiryTime;
       entry["enable"] = state.Enable;
       if (state.Total) entry["totalGB"] = *state.Total;
-      TakeDate(entry, state.DecidedAt);
+      TakeDates(entry, {"expiryTime", "enable", "totalGB"}, state.Dates);
       return entry != before;
     });
   });
@@ -217,9 +213,8 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
 Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues>& clients,
                              TrafficBatch& batch) {
   if (clients.empty()) return {};
-  std::unordered_map<std::string_view, json::object> values;
-  for (const ClientValues& client : clients)
-    for (const auto& [key, value] : client.Members) values[client.Email][key] = value;
+  std::unordered_map<std::string_view, std::vector<const ClientValues*>> values;
+  for (const ClientValues& client : clients) values[client.Email].push_back(&client);
   std::unordered_map<std::string, Client> changed;
   const auto attachments = TRY(store::AttachmentsOf(write, EmailsOf(clients)));
   TRY(batch.EditInbounds(write, attachments, [&](TrafficBatch::Edited& inbound, const People& emails) {
@@ -227,9 +222,15 @@ Result<void> SetClientValues(store::Write& write, const std::vector<ClientValues
         inbound.Settings && Shadowsocks2022KeyBytes(FindText(inbound.Settings->Root(), "method"));
     inbound.ChangeEntries(emails, [&](const std::string& email, json::object& entry) {
       const json::object before = entry;
-      for (const auto& [key, value] : values.at(email))
-        if (key != "password" || !hasOwnKeys) entry[key] = value;
-      auto client = FromJson<Client>(entry);
+      bool hasNew = false;
+      for (const ClientValues* given : values.at(email)) {
+        hasNew |= !given->Members.empty();
+        ValueKeys keys = given->Confirmed;
+        for (const auto& [key, value] : given->Members)
+          if (key != "password" || !hasOwnKeys) entry[keys.emplace_back(key)] = value;
+        TakeDates(entry, keys, given->Dates);
+      }
+      auto client = hasNew ? FromJson<Client>(entry) : Fail("only the dates are new");
       if (!client) return entry != before;
       if (client->Enable && changesAccount(inbound.Inbound.Protocol, before, entry))
         inbound.Enabled.push_back(*client);
@@ -262,7 +263,6 @@ Result<void> AutoRenewClients(store::Write& write, const store::Settings& settin
   // A node that gets the new expiry before its own charge has run renews nothing, and would keep its
   // counters.
   TRY(store::QueueRenewalResets(write, resets));
-  TRY(store::NoteUntold(write, batch.RenewedEmails));
   if (!enabled.empty()) TRY(store::SetClientsEnabled(write, enabled, true));
   return renewEntries(write, renewals, People(enabled.begin(), enabled.end()), batch);
 }

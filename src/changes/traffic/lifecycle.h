@@ -4,6 +4,7 @@
 #pragma once
 
 #include "changes/traffic/batch.h"
+#include "model/clients/dates.h"
 #include "store/panel/settings.h"
 #include "store/traffic/charge.h"
 
@@ -23,7 +24,7 @@ struct ClientState {
   UnixMs ExpiryTime = 0;
   bool Enable = false;
   std::optional<std::int64_t> Total;  // nullopt: the quota stays
-  UnixMs DecidedAt = 0;  // 0 if no operator has decided it
+  ValueDates Dates;  // none if no operator has decided it
 };
 
 // Gives the clients this expiry, state and quota, whatever their limits say.
@@ -33,6 +34,8 @@ Result<void> SetClientStates(store::Write& write, const std::vector<ClientState>
 struct ClientValues {
   std::string Email;
   json::object Members;  // of the client's entry
+  ValueKeys Confirmed;  // the values that he has already, and that were decided anew
+  ValueDates Dates;
 };
 
 // Gives the clients these values on all their inbounds, and the limits among them to their traffic rows. The

@@ -17,7 +17,7 @@ namespace changes {
 namespace {
 
 // After how long a silence somebody who is heard again has come anew, and how long he counts. Whoever uses a
-// device hardly pauses longer than 5 s. The panel's own servers are asked every 10 s.
+// device hardly pauses longer than 5 s. The panel's own servers are asked every 5 s.
 constexpr UnixMs silenceOf(Whereabouts::Witness witness) {
   switch (witness) {
     case Whereabouts::Witness::Core: return 5'000;

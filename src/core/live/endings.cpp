@@ -134,6 +134,8 @@ std::string Endings::Check(CoreApi& api, const TrafficCounters& counters, const 
 std::string Endings::widen(CoreApi& api, const People& moving, const Tell& tell) {
   const Moment now = clock_();
   if (const LockGuard lock(mutex_); now < mayWidenFrom_) return "";
+  const auto isDue = [](const auto& one) { return one.second.Looks >= looksForOthers; };
+  if (std::ranges::none_of(moving, isDue)) return "";
   const auto online = api.GetUsersStats();
   if (!online) return "";
   for (const auto& [name, gone] : moving) {

@@ -37,7 +37,8 @@ class Endings {
   // returns why a restart must. Call it every second.
   //
   // Over UDP nobody else pays for him: what the log doesn't name there may go on until it ends by itself.
-  // That is a single flow, as the log names whoever opens another.
+  // That is a single flow, as the log names whoever opens another. Nobody can tell whether his bytes are
+  // those of such a flow, so on an inbound without UDP he isn't looked for any longer then, either.
   std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
 
  private:

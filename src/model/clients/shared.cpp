@@ -57,3 +57,18 @@ std::vector<std::string> ChangedValues(const Client& read, Client form) {
   }
   return changed;
 }
+
+std::vector<std::string> LaterValues(const Client& stored, const Client& sent) {
+  const ValueDates here = DatesOf(stored), there = DatesOf(sent);
+  std::vector<std::string> later = ChangedValues(stored, sent);
+  std::erase_if(later, [&](const std::string& key) {
+    return KindOfValue(key) == ClientValue::Shared && there.Of(key) < here.Of(key);
+  });
+  return later;
+}
+
+void DateChanges(const Client& before, Client& client, const ValueDates& given) {
+  ValueDates dates = DatesOf(before);
+  for (const std::string& key : ChangedValues(before, client)) dates.Set(key, given.Of(key));
+  SetDates(client, dates);
+}

@@ -7,6 +7,7 @@
 // too.
 #pragma once
 
+#include "model/clients/dates.h"
 #include "model/clients/record.h"
 #include "model/traffic/client.h"
 
@@ -49,6 +50,14 @@ Client WithSharedValues(const Client& entry, const ClientRecord& row, bool hasOw
 // Returns the keys of the values that a form changes: those in which it differs from what was `read` for it.
 // A value that it only repeats is no change, whatever has become of it since.
 std::vector<std::string> ChangedValues(const Client& read, Client form);
+
+// Like ChangedValues, for a form that a master sends: without those shared values of which the client has
+// later ones.
+std::vector<std::string> LaterValues(const Client& stored, const Client& sent);
+
+// Gives the client the dates that he had `before`, and those of his values that have changed the dates that
+// they bring along.
+void DateChanges(const Client& before, Client& client, const ValueDates& given);
 
 // Copies to a client's traffic row what that repeats: the email, quota, expiry and renewal, and whether the
 // client is enabled.

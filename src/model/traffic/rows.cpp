@@ -34,7 +34,6 @@ std::span<const Field> NodeClientTraffic::Fields() {
       Column<&NodeClientTraffic::IsBaseline>("is_baseline", "isBaseline"),
       Column<&NodeClientTraffic::MayLackReset>("may_lack_reset", "mayLackReset"),
       Column<&NodeClientTraffic::Moved>("moved", "moved"),
-      Column<&NodeClientTraffic::Pushed>("pushed", "pushed"),
   };
   return fields;
 }

@@ -44,13 +44,9 @@ struct NodeClientTraffic {
   bool IsBaseline = true;  // false: the counters say nothing, as after a reset here
   bool MayLackReset = false;  // the counters, or a report on its way, may be from before a reset there
 
-  // The inbounds, by comma-separated ids here, that he was put on or taken off, while the node hasn't been
-  // seen to agree yet.
+  // The inbounds that he was put on or taken off, while the node hasn't been seen to agree yet: their ids
+  // here, each with a slash and when that was, separated by commas.
   std::string Moved;
-
-  // The forms that he was pushed in, while the node may lack something: see PushedForms. Separated by commas,
-  // each is a date, an ExpiryTime and a Total, separated by slashes.
-  std::string Pushed;
 
   bool operator==(const NodeClientTraffic&) const = default;
 

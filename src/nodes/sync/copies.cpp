@@ -144,7 +144,7 @@ Result<void> Copies::bringUpToDate(const Node& node, const std::string& guid, co
     const auto added = addedSince(node, store::TimeOfLatest(noted), report);
     TRY(store::FollowOlderCopy(write, node.Id, clientsOfCopy(added, report)));
     TRY(keepNewClients(write, node, added, report));
-    TRY(store::ForgetOutdatedMarks(write, node.Id, 0));
+    TRY(store::ForgetOutdatedMarks(write, node.Id));
     return store::NoteMarks(write, guid, node.Id, {*report.Mark});
   }));
   sources_.Router.InvalidateNode(node.Id);  // it remembers what was pushed before
@@ -177,7 +177,7 @@ Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, 
     // The usual comparison doesn't show a reset if the client had used his quota on another panel. An older
     // node refuses to tell.
     if (told) TRY(store::MakeUpForResets(write, node.Id, report.Inbounds, *told));
-    return store::ForgetOutdatedMarks(write, node.Id, store::TimeOfLatest(found));
+    return store::ForgetOutdatedMarks(write, node.Id);
   });
 }
 

@@ -1,9 +1,13 @@
 #include "nodes/sync/entries.h"
 
 #include "base/json/json_members.h"
-#include "model/clients/dates.h"
 
 namespace nodes {
+namespace {
+
+constexpr UnixMs datesAhead = 60'000;  // by which a date may be ahead of this panel's clock
+
+}  // namespace
 
 bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
   const auto isBlank = [](const json::value* value) {
@@ -23,14 +27,47 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry) 
 
 UnixMs CreationIn(const json::object& entry) { return IntegerOf(At(entry, "created_at")); }
 
-bool IsNewer(const json::object& entry, const json::object& other) { return DateOf(entry) > DateOf(other); }
+Rivals::Rivals(const json::object& there, const json::object& here, const json::object* seen, UnixMs latest)
+    : there_(there),
+      here_(here),
+      seen_(seen),
+      latest_(latest + datesAhead),
+      datesThere_(DatesOf(there)),
+      datesHere_(DatesOf(here)) {}
 
-// The node stores what it gets from here by its own clock, and maybe long after it was changed here again. So
-// the times are compared only if each side has made the client by itself.
-bool CountsMore(const json::object& there, const json::object& here) {
-  const UnixMs created = CreationIn(here);
-  const bool isFromHere = created && created == CreationIn(there);
-  return isFromHere ? DateOf(here) == created : IsNewer(there, here);
+// An earlier version dates the form as a whole, also by a change of another value.
+bool Rivals::CountsThere(const char* key) const {
+  const UnixMs there = datesThere_.Of(key);
+  const bool isClear = there != datesHere_.Of(key) && there <= latest_;
+  const bool isLater = IsLaterThere(key);
+  if (isClear && datesThere_.AreSingle()) return isLater;
+  if (!seen_) return isLater;
+  const bool isPutBack = DateOf(there_) < DateOf(*seen_);  // by a master that hasn't heard of the change
+  if (isPutBack || HasSameMember(*seen_, there_, key)) return false;
+  return isLater || HasSameMember(*seen_, here_, key);
+}
+
+bool Rivals::IsLaterThere(const char* key) const {
+  const UnixMs there = datesThere_.Of(key);
+  return there > datesHere_.Of(key) && there <= latest_;
+}
+
+ValueDates Rivals::There() const {
+  if (datesThere_.Latest() <= latest_) return datesThere_;
+  const auto dateOf = [&](std::string_view key) {
+    const UnixMs date = datesThere_.Of(key);
+    return date > latest_ ? datesHere_.Of(key) : date;
+  };
+  ValueDates dates(dateOf(""));
+  for (const Field& field : Client::Fields()) dates.Set(field.Json, dateOf(field.Json));
+  return dates;
+}
+
+ValueDates Rivals::Later(const ValueKeys& putBack) const {
+  ValueDates dates = datesHere_;
+  dates.TakeLater(There());
+  for (const std::string& key : putBack) dates.Set(key, std::max(dates.Of(key), datesThere_.Of(key)));
+  return dates;
 }
 
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
@@ -49,9 +86,8 @@ Result<SettingsDocument> MergeSettings(const std::string& base, const std::strin
   });
   merged.ChangeClients([&](json::object& entry) {
     const json::object* theirs = there.FindClient(EmailOf(entry));
-    if (!theirs || before.FindClient(EmailOf(entry)) || !CountsMore(*theirs, entry)) return false;
-    entry = *theirs;
-    return true;
+    if (theirs) entry = *theirs;
+    return theirs != nullptr;
   });
   return merged;
 }
@@ -63,7 +99,7 @@ SettingsDocument ParseOrNone(const std::string& settings) {
 
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b) {
   const auto withoutTimes = [](json::object entry) {
-    for (const char* key : {"created_at", "updated_at"}) entry.erase(key);
+    for (const char* key : {"created_at", "updated_at", "dates"}) entry.erase(key);
     return entry;
   };
   const auto isAlike = [&](const json::value& entry) {

@@ -1,6 +1,7 @@
 // Compares and merges the clients that a panel and its node list in the settings of one inbound.
 #pragma once
 
+#include "model/clients/dates.h"
 #include "model/inbounds/document.h"
 
 namespace nodes {
@@ -14,22 +15,48 @@ bool TakeMember(const json::object& from, const char* key, json::object& entry);
 // Returns when the client was created, or 0. Panels tell each other.
 UnixMs CreationIn(const json::object& entry);
 
-// Whether the entry was updated later than the other.
-bool IsNewer(const json::object& entry, const json::object& other);
+// The two forms that a client has, at the node and here. Each of his values is decided for itself: the later
+// one counts.
+class Rivals {
+ public:
+  // `seen` is his form as the node has last reported it, or null. `latest` is the latest present time. The
+  // forms must outlive this object.
+  Rivals(const json::object& there, const json::object& here, const json::object* seen, UnixMs latest);
 
-// Whether the node's form counts of a client that is new on both sides.
-bool CountsMore(const json::object& there, const json::object& here);
+  // Whether the node's value counts, which differs from the one here. If the dates don't tell, that is the
+  // one that only the node has changed: nobody has decided it, or the node's program or clock dates it wrong.
+  bool CountsThere(const char* key) const;
 
-// Returns `theirs` with the changes that lead from `base` to `ours`. A client has the same email in all of
-// them. Where both sides have changed the same value, ours counts. A client that one side has deleted is
-// gone, even if the other has changed it meanwhile. Of one that is new on both sides, the later form counts.
+  // Whether the node's value was decided later, be it the same.
+  bool IsLaterThere(const char* key) const;
+
+  // Returns the dates of the node's values. One that is ahead of this panel's clock says nothing, and is as
+  // here.
+  ValueDates There() const;
+
+  // Returns the dates that all values have once the later ones count. Those that the node must take back have
+  // its own date, however far ahead: it takes none that is earlier than what it has.
+  ValueDates Later(const ValueKeys& putBack) const;
+
+ private:
+  const json::object& there_;
+  const json::object& here_;
+  const json::object* const seen_;
+  const UnixMs latest_;
+  const ValueDates datesThere_;
+  const ValueDates datesHere_;
+};
+
+// Returns `theirs` with the changes that lead from `base` to `ours`. Where both sides have changed the same
+// value, ours counts. A client has the same email in all of them, and is as in `theirs`. One that either side
+// has deleted is gone, even if the other has changed him meanwhile.
 Result<SettingsDocument> MergeSettings(const std::string& base, const std::string& ours,
                                        const std::string& theirs);
 
 // Returns settings without clients if these can't be read.
 SettingsDocument ParseOrNone(const std::string& settings);
 
-// Ignores when the clients were created and updated, which each panel notes for itself.
+// Ignores when the clients were created and changed.
 bool HaveSameClients(const SettingsDocument& a, const SettingsDocument& b);
 
 }  // namespace nodes

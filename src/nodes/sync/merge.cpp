@@ -18,7 +18,6 @@
 #include "store/nodes/inbounds.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/seen.h"
-#include "store/nodes/untold.h"
 #include "store/traffic/counters.h"
 #include "store/traffic/group_totals.h"
 #include "store/traffic/rows.h"
@@ -66,7 +65,6 @@ class Application {
   Result<void> removeVanished();
   Result<void> updateClients();
   void takeEntries(const EntriesPlan& entries);
-  std::vector<std::string> changedElsewhere() const;
   Result<void> changeClients();
   void takeAlong(const changes::ClientValues& client);
   Result<void> markDirty();
@@ -201,14 +199,6 @@ void Application::takeEntries(const EntriesPlan& entries) {
   std::erase_if(plan_.Seen, [&](const SeenInbound& seen) { return seen.InboundId == id; });
 }
 
-// Returns the clients whose other nodes have yet to hear of what was changed on this one.
-std::vector<std::string> Application::changedElsewhere() const {
-  std::vector<std::string> emails = EmailsOf(plan_.States);
-  for (const changes::ClientValues& client : common_) emails.push_back(client.Email);
-  std::erase_if(emails, [&](const std::string& email) { return !plan_.Here.IsShared(email); });
-  return emails;
-}
-
 // Clients are changed wherever they are, also on the inbounds of other panels.
 Result<void> Application::changeClients() {
   if (plan_.Clients.Started.empty() && plan_.States.empty() && common_.empty() && plan_.Left.empty())
@@ -218,7 +208,6 @@ Result<void> Application::changeClients() {
   TRY(changes::SetClientStates(write_, plan_.States, batch));
   for (const changes::ClientValues& client : plan_.Left) takeAlong(client);
   TRY(changes::SetClientValues(write_, common_, batch));
-  TRY(store::NoteUntold(write_, changedElsewhere()));
   switchesHere_ = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
   });
@@ -237,6 +226,9 @@ void Application::takeAlong(const changes::ClientValues& client) {
     row.Id = stored.Id;
     row.LimitHwid = stored.LimitHwid;
     row.SyncOrphanedAt = stored.SyncOrphanedAt;
+    ValueDates dates = DatesOf(stored);
+    dates.TakeLater(client.Dates);
+    SetDates(row, dates);
     TRY(store::SaveClientRecord(write_, row));
     return row.Group == stored.Group ? Result<void>()
                                      : store::AdjustGroupBaselinesForLeftMembers(write_, {stored.Group});
@@ -263,19 +255,6 @@ Tree renameKeys(const Tree& tree, const std::function<std::string(const std::str
       if (!name.empty() && known[key].insert(name).second) renamed[key].push_back(name);
   }
   return renamed;
-}
-
-// Returns when the node has last decided anything about the client who has this email here. If the rest of
-// his form there is yet to be compared with the one here, that must stay the earlier one.
-UnixMs decidedThere(const MergePlan& plan, const std::string& email) {
-  for (const ReportedClient& client : plan.There.Clients) {
-    if (client.Row.Email != email) continue;
-    if (!client.Absent.empty()) return DateOf(client.Absent);
-    if (client.Form > 0) return plan.Here.Heard.Clients.at(email).DecidedAt;
-  }
-  for (const InboundRow& inbound : plan.There.Inbounds)
-    if (const json::object* entry = inbound.FindEntry(email)) return DateOf(*entry);
-  return 0;
 }
 
 }  // namespace
@@ -336,29 +315,23 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
 // another client here has the email, is taken for a new one. Returns whether any was renamed.
 bool Merger::followRenames(const MergePlan& plan) {
   bool isAny = false;
-  std::map<std::string, std::string> left = plan.People.Renamed;
-  std::map<std::string, UnixMs> decided;  // by the new name
-  for (const auto& [email, next] : left) decided[next] = decidedThere(plan, email);
-  const auto rename = [&](const std::string& email, const std::string& next) {
-    const auto renamed = sources_.Rename(email, next, decided[next]);
-    if (!renamed)
-      logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next,
-                    renamed.error().Text);
-    isAny |= renamed.has_value();
-  };
+  std::map<std::string, NameThere> left = plan.People.Renamed;
   while (!left.empty()) {
-    const auto isFree = [&](const auto& client) { return !left.contains(client.second); };
+    const auto isFree = [&](const auto& client) { return !left.contains(client.second.Email); };
     auto client = std::ranges::find_if(left, isFree);
     if (client == left.end()) {  // they have swapped their names
       client = left.begin();
-      const std::string between = fmt::format("{}-{}", client->second, RandomLowerText(8));
+      const std::string between = fmt::format("{}-{}", client->second.Email, RandomLowerText(8));
       left[between] = client->second;
-      decided[between] = decided[client->second];
-      client->second = between;
+      client->second.Email = between;
     }
     const auto [email, next] = *client;
     left.erase(client);
-    rename(email, next);
+    const auto renamed = sources_.Rename(email, next.Email, next.DecidedAt);
+    if (!renamed)
+      logger::Debug("node {}: renaming {} to {} failed: {}", plan.Here.Node.Name, email, next.Email,
+                    renamed.error().Text);
+    isAny |= renamed.has_value();
   }
   return isAny;
 }

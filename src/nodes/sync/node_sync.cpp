@@ -14,7 +14,6 @@
 namespace nodes {
 namespace {
 
-constexpr UnixMs resetPatience = 10'000;  // within which a reset is made before anybody has used much
 constexpr const char* incomplete = ", continuing with traffic pull";
 
 // Returns whether the step succeeded. `step` begins a sentence that ends with the node's name.
@@ -136,10 +135,10 @@ bool NodeSync::isNewChange(const Node& node) {
   return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
 }
 
-// Whether the node may have made a reset by itself, with a renewal, while it was away. To make it again would
-// forgive the client what he has used there since.
+// Whether the node may have made a reset by itself. To make it again would forgive the client what he has
+// used there since.
 bool NodeSync::hasOldResets(const Node& node) const {
-  const auto hasOld = store::HasResetsBefore(sources_.Database, node.Id, clock_() - resetPatience);
+  const auto hasOld = store::HasResetsBefore(sources_.Database, node.Id, clock_() - runtime::ResetPatience);
   return logged("look for resets of", node, hasOld) && *hasOld;
 }
 

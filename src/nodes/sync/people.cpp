@@ -62,26 +62,21 @@ class Recognition {
     findSplit();
     for (ReportedClient& client : report_.Clients)
       if (!client.Known && !split_.contains(&client)) guess(client);
-    for (ReportedClient& client : report_.Clients) client.Form = compareForms(client);
     giveNames();
     dropFormerForms();
-    findPushed();
     return std::move(people_);
   }
 
  private:
   void take(ReportedClient& client, const NodeClient* known);
+  void noteName(const ReportedClient& client);
   const NodeClient* findByCreation(const ReportedClient& client) const;
   const NodeClient* findByEmail(const ReportedClient& client) const;
   void findSplit();
   void guess(ReportedClient& client);
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
-  bool isRenamedThere(const ReportedClient& client);
-  bool isChangedLaterThere(const ReportedClient& client);
-  std::partial_ordering compareForms(const ReportedClient& client) const;
   void giveNames();
   void dropFormerForms();
-  void findPushed();
 
   UnixMs creationOf(const ReportedClient& client) const;
   const json::object* entryHere(const ReportedClient& client, const std::string& email);
@@ -105,7 +100,7 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
   client.Known = known;
   if (known->Email) {
     client.Row.Email = *known->Email;
-    if (isRenamedThere(client)) people_.Renamed[client.Row.Email] = client.EmailThere;
+    noteName(client);
   } else if (!areAlike(client.FindEntry(client.EmailThere), entryHere(client, client.EmailThere))) {
     client.Row.Email.clear();  // nobody has taken his place on the node yet
   }
@@ -145,39 +140,10 @@ const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
   return isOther ? nullptr : known;
 }
 
-// The operator's latest word counts. The node may have the name from here, too.
-bool Recognition::isRenamedThere(const ReportedClient& client) {
-  const auto& [row, email] = *client.Known;
-  if (client.EmailThere == *email || !row.RowId) return false;
-  if (const auto there = compareForms(client); there != std::partial_ordering::unordered) return there > 0;
-  if (client.EmailThere == row.Email) return false;
-  const NodeClient* named = find(byEmail_, client.EmailThere);
-  if (named && named->Row.ClientId == row.ClientId) return false;
-  return *email == row.Email || isChangedLaterThere(client);
-}
-
-bool Recognition::isChangedLaterThere(const ReportedClient& client) {
-  const json::object* there = client.FindEntry(client.EmailThere);
-  const json::object* here = entryHere(client, client.Row.Email);
-  return there && here && IsNewer(*there, *here);
-}
-
-// The later form was made from the earlier one only if both sides had heard of that. So they are unordered if
-// he was changed here since the restore, or on a node that was cut off before.
-std::partial_ordering Recognition::compareForms(const ReportedClient& client) const {
-  const auto here = here_.Heard.Clients.find(client.Row.Email);
-  if (here == here_.Heard.Clients.end()) return std::partial_ordering::unordered;
-  const auto& [createdAt, decidedHere, heardHere] = here->second;
-  UnixMs decidedThere = 0;
-  for (const InboundRow* inbound : client.Inbounds) {
-    const json::object* entry = inbound->FindEntry(client.EmailThere);
-    const bool isHe = entry && (client.Known || CreationIn(*entry) == createdAt);
-    if (isHe) decidedThere = std::max(decidedThere, DateOf(*entry));
-  }
-  const UnixMs earlier = std::min(decidedHere, decidedThere);
-  const bool isFromEarlier = earlier && decidedHere <= heardHere && earlier <= here_.Heard.Until;
-  if (!isFromEarlier || decidedThere == decidedHere) return std::partial_ordering::unordered;
-  return decidedThere <=> decidedHere;
+void Recognition::noteName(const ReportedClient& client) {
+  if (client.EmailThere == client.Row.Email) return;
+  const json::object* entry = client.FindEntry(client.EmailThere);
+  people_.Renamed[client.Row.Email] = {client.EmailThere, entry ? DatesOf(*entry).Of("email") : 0};
 }
 
 // A push that was on its way while a client was renamed may reach the node after his new name. Then he has
@@ -230,7 +196,7 @@ void Recognition::guess(ReportedClient& client) {
     const auto known = std::ranges::find(here_.Clients, client.Row.Email, &NodeClient::Email);
     if (known != here_.Clients.end()) return take(client, &*known);
     named_.insert(client.Row.Email);
-    if (isChangedLaterThere(client)) people_.Renamed[client.Row.Email] = client.EmailThere;
+    noteName(client);
     return;
   }
 }
@@ -274,31 +240,6 @@ void Recognition::dropFormerForms() {
         entry = *ours;
         return true;
       });
-    }
-  }
-}
-
-// An entry that has the date of a form from here holds nothing that was decided there. If something was
-// changed there since, its quota and its end may still be those of such a form.
-void Recognition::findPushed() {
-  for (const ReportedClient& client : report_.Clients) {
-    if (!client.Known || client.Known->Row.Pushed.empty()) continue;
-    const std::vector<store::PushedForm> forms = store::PushedForms(client.Known->Row);
-    for (InboundRow& inbound : report_.Inbounds) {
-      const json::object* entry = inbound.FindEntry(client.Row.Email);
-      if (!entry) continue;
-      if (std::ranges::count(forms, DateOf(*entry), &store::PushedForm::DecidedAt)) {
-        inbound.Bases.emplace(client.Row.Email, *entry);
-        continue;
-      }
-      const auto compare = [&](const char* key, std::optional<std::int64_t> pushed) {
-        if (pushed && HasSameMember(*entry, {{key, *pushed}}, key))
-          inbound.Received[client.Row.Email][key] = *pushed;
-      };
-      for (const store::PushedForm& form : forms) {
-        compare("expiryTime", form.ExpiryTime);
-        compare("totalGB", form.Total);
-      }
     }
   }
 }

@@ -23,9 +23,16 @@ void TakeNames(const Names& names, SettingsDocument& settings);
 // Returns the emails here by those that the clients had on the node when last seen.
 Names NamesSince(const std::vector<store::NodeClient>& clients);
 
+struct NameThere {
+  std::string Email;
+  UnixMs DecidedAt = 0;
+};
+
 struct People {
   Names Seen;  // by the emails that the clients had on the node when last seen
-  std::map<std::string, std::string> Renamed;  // by the node: what it calls them now, by their emails here
+
+  // The clients whom the node calls otherwise, by their emails here. Which name counts is left to the plan.
+  std::map<std::string, NameThere> Renamed;
 };
 
 // Finds the report's clients among those whom the node is known to have, and gives them the emails that they

@@ -1,15 +1,13 @@
 #include "nodes/sync/plan.h"
 
 #include "base/json/copy_fields.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/time/time.h"
-#include "db/expressions.h"
 #include "model/clients/dates.h"
 #include "model/clients/rules.h"
-#include "model/clients/shared.h"
 #include "model/inbounds/pushed_fields.h"
 #include "model/inbounds/tags.h"
-#include "model/protocols/shadowsocks.h"
 #include "nodes/selection.h"
 #include "nodes/sync/entries.h"
 #include "nodes/sync/pairs.h"
@@ -68,7 +66,7 @@ class InboundPlanner {
         context_(context),
         report_(report),
         plan_(std::move(plan)),
-        entries_(handle, context, view_, plan_) {}
+        entries_(context, view_, plan_) {}
 
   Result<MergePlan> Make();
 
@@ -76,10 +74,9 @@ class InboundPlanner {
   Result<void> findPairs();
   Result<void> findPeople();
   Result<void> keepSubIdsApart();
-  Result<void> followLatestForms();
-  bool followLatestForm(const ClientRecord& record, ReportedClient& client, InboundRow& row,
-                        json::object& entry) const;
+  Result<void> readOthers();
   void recognize();
+  void chooseNames();
   Result<void> findNewcomers();
   void findMoved();
   bool isSettled(std::int64_t inboundId, const std::string& email) const;
@@ -89,7 +86,6 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
   bool rebase(InboundRow& row) const;
-  void keepLatestDates(const InboundRow& row, const SettingsDocument& there, SettingsDocument& merged) const;
   void noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown);
 
   Result<void> planInbound(InboundRow& row);
@@ -108,7 +104,7 @@ class InboundPlanner {
   std::vector<InboundRow>& rows_ = plan_.There.Inbounds;
   EntriesPlanner entries_;
   ClientsView view_;
-  std::map<std::int64_t, std::unordered_set<std::string>> moved_;  // emails by inbound id, see findMoved
+  std::map<std::int64_t, std::unordered_map<std::string, UnixMs>> moved_;  // when, by inbound id and email
 };
 
 Result<MergePlan> InboundPlanner::Make() {
@@ -126,7 +122,7 @@ Result<MergePlan> InboundPlanner::Make() {
   plan_.States.insert(plan_.States.end(), plan_.Clients.Admitted.begin(), plan_.Clients.Admitted.end());
   for (InboundRow& row : rows_)
     if (row.Here) TRY(planInbound(row));
-  for (EntriesPlan& adoption : plan_.NewInbounds) TRY(entries_.PlanAdoption(adoption));
+  for (EntriesPlan& adoption : plan_.NewInbounds) entries_.PlanAdoption(adoption);
   planVanished();
   plan_.IsVisible |= !plan_.NewInbounds.empty() || !plan_.VanishedInbounds.empty() || !plan_.Entries.empty();
   return std::move(plan_);
@@ -152,7 +148,8 @@ void InboundPlanner::open(InboundRow& row) {
   row.IsBehind = row.Settings->IsChanged();
   const bool isComparable = !view_.MayBeBehind || (row.Seen && !row.Seen->Settings.empty());
   if (isEmptied(row) || !isComparable) return;
-  row.OwnDoings = TakeTerms(context_, row, plan_);
+  TakeTerms(context_, row, plan_);
+  entries_.MergeValues(row);
   row.IsOpen = !view_.MayBeBehind || rebase(row);
 }
 
@@ -190,16 +187,14 @@ Result<void> InboundPlanner::findPairs() {
 }
 
 Result<void> InboundPlanner::findPeople() {
-  if (report_.MayKnowMore) here_.Heard = TRY(store::ReadHeard(handle_, context_.NodeId));
   plan_.People = FindPeople(here_, plan_.There);
   std::vector<std::string> emails;
   for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
   TRY(here_.ReadRows(handle_, std::move(emails)));
   TRY(keepSubIdsApart());
-  TRY(entries_.FindAbsent());
-  TRY(followLatestForms());
-  entries_.PlanLeavers();
   recognize();
+  TRY(readOthers());
+  chooseNames();
   TRY(findNewcomers());
   findMoved();
   return {};
@@ -218,47 +213,36 @@ Result<void> InboundPlanner::keepSubIdsApart() {
   return {};
 }
 
-// An earlier form on the node is read as the one here, and a later one as a change of it.
-Result<void> InboundPlanner::followLatestForms() {
-  std::unordered_map<std::string, ReportedClient*> clients;
-  std::vector<std::string> emails;
-  for (ReportedClient& client : plan_.There.Clients) {
-    if (client.Form == std::partial_ordering::unordered) continue;
-    clients[client.Row.Email] = &client;
-    emails.push_back(client.Row.Email);
+Result<void> InboundPlanner::readOthers() {
+  std::vector<std::string> emails = KeysOf(plan_.People.Renamed);
+  for (const InboundRow& row : rows_) {
+    if (!row.Settings || (row.Here && row.Settings->Text() == row.Here->Settings.Text)) continue;
+    for (const json::value& entry : row.Settings->Entries())
+      if (std::string email = Trim(EmailOf(entry)); !here_.IsOn(row.Id, email))
+        emails.push_back(std::move(email));
   }
-  if (emails.empty()) return {};
-  const auto records = TRY(store::ClientRecordsByEmail(handle_, emails));
-  for (InboundRow& row : rows_)
-    if (row.Settings)
-      row.Settings->ChangeClients([&](json::object& entry) {
-        const auto record = records.find(std::string(EmailOf(entry)));
-        return record != records.end() &&
-               followLatestForm(record->second, *clients.at(record->first), row, entry);
-      });
+  for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails)))
+    here_.Others[email] = ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
   return {};
 }
 
-// Returns whether the entry has changed.
-bool InboundPlanner::followLatestForm(const ClientRecord& record, ReportedClient& client, InboundRow& row,
-                                      json::object& entry) const {
-  const auto there = FromJson<Client>(entry);
-  if (!there) return false;
-  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(row.Settings->Root(), "method"));
-  Client here = WithSharedValues(*there, record, hasOwnKeys);
-  here.ClientHostRuleIds = there->ClientHostRuleIds;  // each panel has its own
-  if (client.Form < 0) {
-    CopyLimits(here, client.Row);
-    TakeValues(here, ChangedValues(*there, here), entry);
-    TakeDate(entry, record.UpdatedAt);
-    return true;
+// Of whoever has another name there, the later one counts.
+void InboundPlanner::chooseNames() {
+  std::map<std::string, NameThere>& renamed = plan_.People.Renamed;
+  for (const ReportedClient& client : plan_.There.Clients) {
+    const auto name = renamed.find(client.Row.Email);
+    if (name == renamed.end() || name->second.Email != client.EmailThere) continue;
+    const auto here = here_.Others.find(name->first);
+    const json::object* entry = client.FindEntry(name->first);
+    json::object there = entry ? *entry : json::object();
+    there["email"] = client.EmailThere;
+    const bool isSeen = client.Known && client.Known->Row.RowId;
+    const json::object seen{{"email", isSeen ? client.Known->Row.Email : ""}};
+    if (here == here_.Others.end() ||
+        !Rivals(there, here->second, isSeen ? &seen : nullptr, context_.Latest).CountsThere("email"))
+      renamed.erase(name);
+    else if (name->second.DecidedAt > context_.Latest) name->second.DecidedAt = 0;
   }
-  const auto traffic = here_.Rows.find(record.Email);
-  const bool hasEnded = traffic != here_.Rows.end() && IsEndedByLimits(traffic->second);
-  here.Enable |= hasEnded;  // nobody has switched him off
-  json::object& base = row.Bases[record.Email] = entry;
-  TakeValues(here, ChangedValues(*there, here), base);
-  return false;
 }
 
 // Somebody was deleted on the node, and another client made there who has his name. If no other panel has the
@@ -301,8 +285,10 @@ void InboundPlanner::recognize() {
     if (other == others.end()) continue;
     const bool isAlike = !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
                          client.Row.UUID == other->second.UUID;
-    const bool isHeard = client.Form != std::partial_ordering::unordered;
-    if (client.Known || isAlike || isHeard) here_.Recognized.insert(client.Row.Email);
+    const json::object* entry = client.FindEntry(client.Row.Email);
+    const UnixMs created = entry ? CreationIn(*entry) : 0;
+    const bool isSame = created && created == other->second.CreatedAt;
+    if (client.Known || isAlike || isSame) here_.Recognized.insert(client.Row.Email);
   }
 }
 
@@ -311,10 +297,11 @@ void InboundPlanner::findMoved() {
   for (const auto& [client, email] : here_.Clients) {
     if (client.Moved.empty() || !email) continue;
     std::vector<std::string> pending = CommaList(client.Moved);
-    std::erase_if(pending, [&](const std::string& id) {
-      const std::int64_t inboundId = ParseInteger(id).value_or(0);
+    std::erase_if(pending, [&](const std::string& text) {
+      const std::vector<std::string> move = Split(text + "/0", '/');  // earlier versions note no time
+      const std::int64_t inboundId = ParseInteger(move[0]).value_or(0);
       if (isSettled(inboundId, *email)) return true;
-      moved_[inboundId].insert(*email);
+      moved_[inboundId][*email] = ParseInteger(move[1]).value_or(0);
       return false;
     });
     view_.Moved[client.Id] = Join(pending, ",");
@@ -353,35 +340,21 @@ void InboundPlanner::noteOtherCounts(const InboundRow& row) {
 bool InboundPlanner::rebase(InboundRow& row) const {
   SettingsDocument before = SettingsSeen(row, plan_), there = ParseOrNone(row.Settings->Text());
   if (const auto moved = moved_.find(row.Id); moved != moved_.end()) {
-    const auto isMoved = [&](const json::object& entry) {
-      return moved->second.contains(std::string(EmailOf(entry)));
-    };
-    before.RemoveClients(isMoved);
+    before.RemoveClients(
+        [&](const json::object& entry) { return moved->second.contains(std::string(EmailOf(entry))); });
     there.RemoveClients([&](const json::object& entry) {
-      return isMoved(entry) && !here_.IsOn(row.Id, Trim(EmailOf(entry)));
+      const auto client = moved->second.find(std::string(EmailOf(entry)));
+      const ValueDates dates = DatesOf(entry);
+      return client != moved->second.end() && !here_.IsOn(row.Id, Trim(client->first)) &&
+             !(dates.Of(JoinedKey) != dates.Of("") &&
+               dates.Of(JoinedKey) > client->second);  // he has come back there
     });
   }
   auto merged = MergeSettings(before.Text(), row.Here->Settings.Text, there.Text());
   if (!merged) return false;
-  keepLatestDates(row, there, *merged);
-  row.IsBehind = row.Settings->IsChanged() || !HaveSameClients(*merged, *row.Settings);
+  row.IsBehind |= !HaveSameClients(*merged, *row.Settings);
   row.Settings = *std::move(merged);
   return true;
-}
-
-// What is merged of two forms is as late as the later one. Otherwise another master of the node would take it
-// for an earlier form that was put back. After this panel has gone back to an older copy, each node may know
-// another part, and only whole forms from there keep their dates.
-void InboundPlanner::keepLatestDates(const InboundRow& row, const SettingsDocument& there,
-                                     SettingsDocument& merged) const {
-  merged.ChangeClients([&](json::object& entry) {
-    const std::string email(EmailOf(entry));
-    const bool isWhole = !view_.MayKnowMore || row.Bases.contains(email);
-    const json::object* theirs = isWhole ? there.FindClient(email) : nullptr;
-    if (!theirs || !IsNewer(*theirs, entry)) return false;
-    TakeDate(entry, DateOf(*theirs));
-    return true;
-  });
 }
 
 void InboundPlanner::noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown) {
@@ -415,7 +388,7 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
     const std::set<std::string_view> unknown = findUnknown(row);
     takeFields(row, unknown, next);
     const std::size_t changed = plan_.Entries.size();
-    const bool isAsThere = TRY(entries_.Plan(row)) && !view_.MayBeBehind;
+    const bool isAsThere = entries_.Plan(row) && !view_.MayBeBehind;
     noteSeen(row, unknown);
     if (isAsThere && (plan_.Entries.size() > changed || !isPushedAlike(stored, next))) {
       plan_.Pushed.push_back({next, there.Tag});
@@ -531,23 +504,6 @@ Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) {
   SettingsDocument settings = ParseOrNone(inbound.Seen ? inbound.Seen->Settings : "");
   TakeNames(plan.People.Seen, settings);
-  if (inbound.Bases.empty() && inbound.Received.empty()) return settings;
-  settings.ChangeClients([&](json::object& entry) {
-    const std::string email(EmailOf(entry));
-    bool isChanged = false;
-    const auto base = inbound.Bases.find(email);
-    if (base == inbound.Bases.end()) {
-      const auto received = inbound.Received.find(email);
-      if (received == inbound.Received.end()) return false;
-      for (const auto& member : received->second)
-        isChanged |= TakeMember(received->second, member.key_c_str(), entry);
-      return isChanged;
-    }
-    for (const Field& field : Client::Fields())
-      if (KindOfValue(field.Json) == ClientValue::Shared)
-        isChanged |= TakeMember(base->second, field.Json, entry);
-    return isChanged;
-  });
   return settings;
 }
 

@@ -56,7 +56,7 @@ struct MergePlan {
   NodeReport There;
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
 
-  nodes::People People;  // those whom the node has renamed are to be renamed here before the merge
+  nodes::People People;  // those in Renamed are to be renamed here before the merge
   bool LacksRenewals = false;  // of clients whom this panel renews; to be made up for before the merge
 
   std::vector<Inbound> Inbounds;  // stored ones with new values
@@ -100,8 +100,7 @@ struct MergeContext {
 Result<MergePlan> PlanMerge(db::Handle& handle, const MergeContext& context,
                             const runtime::TrafficSnapshot& report);
 
-// Returns what the inbound's settings were when last seen, or pushed since, with the emails that the clients
-// have here now.
+// Returns what the inbound's settings were when last seen, with the emails that the clients have here now.
 SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan);
 
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.

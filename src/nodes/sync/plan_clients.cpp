@@ -82,7 +82,7 @@ class ClientPlanner {
   }
   std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
-  void takeLimits(const ClientTraffic& reported, ClientTraffic& row);
+  void takeLimits(const ClientTraffic& reported, const InboundRow& home, ClientTraffic& row);
   void setBaseline(const ReportedClient& reported, bool keepsPeaks);
   void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
@@ -186,7 +186,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
 
   if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
   const bool keepsLimits = !isFollowed || view_.KeepsLimits || here_.IsShared(row.Email);
-  if (!keepsLimits) takeLimits(there, row);
+  if (!keepsLimits) takeLimits(there, *home, row);
   else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
   if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
   setBaseline(reported, !countsAnew && view_.KeepsLimits);
@@ -348,18 +348,22 @@ std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraf
   return hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down) ? EndedByQuota : "";
 }
 
-void ClientPlanner::takeLimits(const ClientTraffic& there, ClientTraffic& row) {
-  ClientTraffic next = row;
+// His entry has been merged by now, and may have kept limits that were changed here.
+void ClientPlanner::takeLimits(const ClientTraffic& there, const InboundRow& home, ClientTraffic& row) {
+  using T = ClientTraffic;
+  constexpr std::array limits{&T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax};
+  const auto hasOther = [&](auto limit) { return there.*limit != row.*limit; };
+  ClientTraffic next = row, merged = row;
+  if (std::ranges::any_of(limits, hasOther)) takeEntry(home, merged);
   if (std::string end = endThere(there, row); row.Enable && !end.empty()) {
     next.Enable = false;
     next.EndedBy = std::move(end);
   }
   if (row.ExpiryTime < 0 && there.ExpiryTime > 0) next.ExpiryTime = byClockHere(there.ExpiryTime);
   bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;
-  for (const auto limit : {&ClientTraffic::Total, &ClientTraffic::Reset, &ClientTraffic::ResetDay,
-                           &ClientTraffic::ResetWeekday, &ClientTraffic::ResetMax}) {
-    isChanged |= next.*limit != there.*limit;
-    next.*limit = there.*limit;
+  for (const auto limit : limits) {
+    isChanged |= next.*limit != merged.*limit;
+    next.*limit = merged.*limit;
   }
   if (!isChanged) return;
   row = next;
@@ -391,8 +395,6 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
   if (!known) return plan_.Seen.push_back(std::move(next));
   next.CreatedAt = known->CreatedAt;
   if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;
-  const auto isPending = [&](const InboundRow* inbound) { return context_.IsPending(inbound->Id); };
-  if (view_.MayBeBehind || std::ranges::any_of(reported.Inbounds, isPending)) next.Pushed = known->Pushed;
   save(*known, std::move(next));
 }
 

@@ -8,46 +8,38 @@ namespace nodes {
 // Adds what it plans to `plan`, and updates the clients' rows there to what will be stored.
 class EntriesPlanner {
  public:
-  EntriesPlanner(db::Handle& handle, const MergeContext& context, const ClientsView& view, MergePlan& plan)
-      : handle_(handle), context_(context), view_(view), plan_(plan) {}
+  EntriesPlanner(const MergeContext& context, const ClientsView& view, MergePlan& plan)
+      : context_(context), view_(view), plan_(plan) {}
 
-  // Finds the clients who are on the node's inbounds there, but not here. Of those who have come back there,
-  // the later form counts.
-  Result<void> FindAbsent();
-
-  // Plans what those who have left here take along from the node.
-  void PlanLeavers();
+  // Gives the inbound's clients, as reported, those values that count more here, and notes which of the
+  // others this panel is to take over.
+  void MergeValues(InboundRow& row);
 
   // Edits the settings of a stored inbound into the form that is to be stored. Returns whether the node has
   // exactly that.
-  Result<bool> Plan(InboundRow& row);
+  bool Plan(InboundRow& row);
 
   // Edits the settings of an inbound that is taken over from the node into the form that is to be stored.
-  Result<void> PlanAdoption(EntriesPlan& adoption);
+  void PlanAdoption(EntriesPlan& adoption);
 
  private:
   using Emails = std::unordered_set<std::string>;
   using Rows = std::unordered_map<std::string, ClientTraffic>;  // by email
 
-  bool noteBehind(const Inbound& stored, bool isBehind);
   bool comesBack(const json::array& difference);
   Rows leaveAlone(const InboundRow& row);
-  const Emails& awaited();
   const SettingsDocument& seenOf(const InboundRow& row);
   const json::object* findSeen(const InboundRow& row, const std::string& email);
-  bool isAbsent(const ReportedClient& client) const;
-  bool hasLeft(const ReportedClient& client, const InboundRow& inbound);
+  bool isOnOthers(const InboundRow& row, const std::string& email) const;
+  bool mergeEntry(InboundRow& row, const json::object& ours, bool isJoining, json::object& entry);
+  std::vector<changes::ClientValues> takeCommon(const InboundRow& row);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);
-  Result<bool> keepOwnValues(const SettingsDocument& stored, const Emails& joining, InboundRow& row,
-                             std::vector<changes::ClientValues>& common);
 
-  db::Handle& handle_;
   const MergeContext& context_;
   const ClientsView& view_;
   MergePlan& plan_;
   StoredNode& here_ = plan_.Here;
-  std::optional<Emails> awaited_;
-  std::vector<std::pair<const ReportedClient*, const InboundRow*>> left_;
+  std::map<std::int64_t, std::vector<changes::ClientValues>> taken_;  // by inbound id
   std::map<std::int64_t, SettingsDocument> seen_;  // see SettingsSeen; by inbound id, as far as needed
 };
 

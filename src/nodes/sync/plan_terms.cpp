@@ -2,7 +2,6 @@
 
 #include "base/json/json_members.h"
 #include "changes/clients/inbound_clients.h"
-#include "model/clients/dates.h"
 #include "nodes/sync/entries.h"
 #include "store/traffic/counters.h"
 
@@ -25,48 +24,49 @@ Terms termsOf(const ClientTraffic& row) { return {row.ExpiryTime, row.Total, row
 
 class TermsPlanner {
  public:
-  TermsPlanner(const MergeContext& context, const InboundRow& inbound, MergePlan& plan)
+  TermsPlanner(const MergeContext& context, InboundRow& inbound, MergePlan& plan)
       : context_(context), inbound_(inbound), plan_(plan) {}
 
-  std::unordered_set<std::string> Run() {
+  void Run() {
     std::unordered_map<std::string_view, const ReportedClient*> reported;
-    for (const json::value& entry : inbound_.Settings->Entries()) {
+    inbound_.IsBehind |= inbound_.Settings->ChangeClients([&](json::object& entry) {
       const auto row = plan_.Here.Rows.find(std::string(EmailOf(entry)));
-      if (row == plan_.Here.Rows.end() || !entry.is_object() || plan_.Here.IsForeign(row->first)) continue;
-      if (termsIn(entry.get_object()) == termsOf(row->second)) continue;
+      if (row == plan_.Here.Rows.end() || plan_.Here.IsForeign(row->first)) return false;
+      if (termsIn(entry) == termsOf(row->second)) return false;
       if (reported.empty())
         for (const ReportedClient& client : plan_.There.Clients) reported.emplace(client.Row.Email, &client);
       const auto there = reported.find(row->first);
-      if (there != reported.end()) compare(entry.get_object(), *there->second, row->second);
-    }
-    return std::move(ownDoings_);
+      return there != reported.end() && compare(*there->second, row->second, entry);
+    });
   }
 
  private:
-  void compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
+  bool compare(const ReportedClient& reported, ClientTraffic& ours, json::object& entry);
   bool isRenewal(const json::object& entry, const ReportedClient& reported, const ClientTraffic& ours);
   bool isUndecidedSince(const json::object* before, const json::object& entry) const;
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool isEndedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
-  void takeChanges(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours);
-  void take(const Terms& terms, const json::object& entry, ClientTraffic& ours);
+  bool takeChanges(const ClientTraffic& there, ClientTraffic& ours, json::object& entry);
+  void take(const Terms& terms, const ValueDates& dates, ClientTraffic& ours);
   void readSettings();
 
   const MergeContext& context_;
-  const InboundRow& inbound_;
+  InboundRow& inbound_;
   MergePlan& plan_;
   std::optional<SettingsDocument> here_, seen_;  // parsed when the first difference is found
-  std::optional<SettingsDocument> lastLook_;  // whatever this panel has pushed since, or heard elsewhere
-  std::unordered_set<std::string> ownDoings_;
 };
 
-void TermsPlanner::compare(const json::object& entry, const ReportedClient& reported, ClientTraffic& ours) {
+// Returns whether the entry has got a term from here.
+bool TermsPlanner::compare(const ReportedClient& reported, ClientTraffic& ours, json::object& entry) {
   const ClientTraffic& there = reported.Row;
-  if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return;  // his time has begun there; see ClientPlanner
+  if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return false;  // his time has begun; see ClientPlanner
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
-  if (isOwnDoing(entry, there, ours) || isRenewal(entry, reported, ours)) ownDoings_.insert(ours.Email);
-  else takeChanges(entry, reported, ours);
+  readSettings();
+  if (!isOwnDoing(entry, there, ours) && !isRenewal(entry, reported, ours))
+    return takeChanges(there, ours, entry);
+  inbound_.OwnDoings.insert(ours.Email);
+  return false;
 }
 
 // Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
@@ -85,23 +85,22 @@ bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& 
   const auto hasSpent = [&](std::int64_t total) {
     return total > 0 && store::UsedTraffic(there.Up, there.Down) >= total;
   };
-  const bool hadExpired = terms.ExpiryTime > 0 && DateOf(entry) >= terms.ExpiryTime;
-  return !terms.Enable && (IsEndedByLimits(there) || DateOf(entry) > context_.Latest || hadExpired ||
+  const UnixMs date = DatesOf(entry).AreSingle() ? 0 : DateOf(entry);
+  const bool hadExpired = terms.ExpiryTime > 0 && date >= terms.ExpiryTime;
+  return !terms.Enable && (IsEndedByLimits(there) || date > context_.Latest || hadExpired ||
                            hasSpent(terms.Total) || hasSpent(ours.Total));
 }
 
 // Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
 // by another calendar, or have counted fewer renewals than this panel: an older one counts those of whoever
-// is new there from zero. A renewal keeps the date of his form, unless it was due later.
+// is new there from zero. A renewal keeps the date of his terms, unless it was due later.
 bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported,
                              const ClientTraffic& ours) {
   if (!reported.Known) return false;
   const NodeClientTraffic& known = reported.Known->Row;
   const std::int64_t count = reported.Row.ResetCount;
   if (count <= known.ResetCount.value_or(known.RowId ? count : 0)) return false;
-  readSettings();
-  if (!lastLook_) lastLook_ = ParseOrNone(inbound_.Seen ? inbound_.Seen->Settings : "");
-  return isUndecidedSince(lastLook_->FindClient(known.Email), entry) ||
+  return isUndecidedSince(seen_->FindClient(ours.Email), entry) ||
          isUndecidedSince(here_->FindClient(ours.Email), entry);
 }
 
@@ -109,9 +108,13 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
 // renewal by when it was made, a few seconds after it was due.
 bool TermsPlanner::isUndecidedSince(const json::object* before, const json::object& entry) const {
   if (!before) return false;
-  const UnixMs due = IntegerOf(At(*before, "expiryTime")), date = DateOf(entry);
+  const auto dateOf = [](const json::object& form) {
+    const ValueDates dates = DatesOf(form);
+    return std::max({dates.Of("expiryTime"), dates.Of("totalGB"), dates.Of("enable")});
+  };
+  const UnixMs due = IntegerOf(At(*before, "expiryTime")), date = dateOf(entry);
   const UnixMs delay = plan_.Here.Node.HasOtherCalendar ? 60'000 : 0;
-  return date <= DateOf(*before) || (due <= date && date <= due + delay);
+  return date <= dateOf(*before) || (due <= date && date - due <= delay);
 }
 
 void TermsPlanner::readSettings() {
@@ -120,48 +123,39 @@ void TermsPlanner::readSettings() {
   seen_ = SettingsSeen(inbound_, plan_);
 }
 
-// Takes over each of his terms that was changed there only. Of one that both sides have changed, the later
-// change counts. Earlier terms that are there again were put back by a master that hasn't heard of the
-// change. The charge of an older panel dates the client anew when it ends him, but that is no change by an
-// operator.
-void TermsPlanner::takeChanges(const json::object& entry, const ReportedClient& reported,
-                               ClientTraffic& ours) {
-  readSettings();
-  const json::object* before = seen_->FindClient(ours.Email);
+// Returns whether the entry has got his end here.
+bool TermsPlanner::takeChanges(const ClientTraffic& there, ClientTraffic& ours, json::object& entry) {
   const json::object* now = here_->FindClient(ours.Email);
-  const bool isAbsent = !reported.Absent.empty();
-  if (isAbsent) now = &reported.Absent;
-  if (!now) return;  // another of his inbounds tells it, or he is somebody new
-  const bool isLater =
-      !IsEndedByLimits(reported.Row) && (before || isAbsent ? IsNewer(entry, *now) : CountsMore(entry, *now));
-  Terms there = termsIn(entry);
-  if (!before) {
-    if (isLater) take(there, entry, ours);
-    return;
-  }
-  const Terms then = termsIn(*before);
-  const bool isPutBack = !IsEndedByLimits(ours) && IsNewer(*before, entry);
+  const auto other = plan_.Here.Others.find(ours.Email);
+  if (!now && other != plan_.Here.Others.end() && !plan_.Here.HasClient(ours.Email)) now = &other->second;
+  if (!now) return false;  // another of his inbounds tells it, or he is somebody new
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
-  // An operator who switches him dates his form anew. A reset, which lets in whom his limits had ended,
-  // doesn't.
-  const bool isUndated = DateOf(entry) && DateOf(entry) <= DateOf(*before);
-  const bool isByItself = isUndated && (!there.Enable || IsSwitchedOff(ours));
-  if (isByItself || isEndedThere(entry, reported.Row, ours)) there.Enable = then.Enable;
+  json::object here = *now;
+  here["enable"] = next.Enable;
+  const Rivals rivals(entry, here, seen_->FindClient(ours.Email), context_.Latest);
+  // An operator who switches him dates that. Limits that end him don't, nor does a reset that lets him in.
+  const UnixMs switched = DatesOf(entry).Of("enable");
+  const bool isUndated = switched && switched <= DatesOf(here).Of("enable");
+  Terms terms = termsIn(entry);
+  const bool isByItself = isUndated && (!terms.Enable || IsSwitchedOff(ours));
+  if (isByItself || isEndedThere(entry, there, ours)) terms.Enable = next.Enable;
   bool isAny = false;
-  const auto merge = [&](auto term) {
-    if (there.*term == then.*term || there.*term == next.*term) return;
-    if (next.*term == then.*term ? isPutBack : !isLater) return;
-    next.*term = there.*term;
+  const auto merge = [&](auto term, const char* key) {
+    if (terms.*term == next.*term || !rivals.CountsThere(key)) return;
+    next.*term = terms.*term;
     isAny = true;
   };
-  merge(&Terms::ExpiryTime);
-  merge(&Terms::Total);
-  merge(&Terms::Enable);
-  if (isAny) take(next, entry, ours);
+  merge(&Terms::ExpiryTime, "expiryTime");
+  merge(&Terms::Total, "totalGB");
+  merge(&Terms::Enable, "enable");
+  if (isAny) take(next, rivals.There(), ours);
+  if (next.ExpiryTime == terms.ExpiryTime) return false;
+  entry["expiryTime"] = next.ExpiryTime;
+  return true;
 }
 
-void TermsPlanner::take(const Terms& terms, const json::object& entry, ClientTraffic& ours) {
+void TermsPlanner::take(const Terms& terms, const ValueDates& dates, ClientTraffic& ours) {
   ours.ExpiryTime = terms.ExpiryTime;
   ours.Total = terms.Total;
   const bool isOver = (ours.ExpiryTime > 0 && ours.ExpiryTime <= context_.Latest) ||
@@ -172,15 +166,14 @@ void TermsPlanner::take(const Terms& terms, const json::object& entry, ClientTra
                           .ExpiryTime = ours.ExpiryTime,
                           .Enable = ours.Enable,
                           .Total = ours.Total,
-                          .DecidedAt = DateOf(entry)});
+                          .Dates = dates});
   plan_.IsVisible = true;
 }
 
 }  // namespace
 
-std::unordered_set<std::string> TakeTerms(const MergeContext& context, const InboundRow& inbound,
-                                          MergePlan& plan) {
-  return TermsPlanner(context, inbound, plan).Run();
+void TakeTerms(const MergeContext& context, InboundRow& inbound, MergePlan& plan) {
+  TermsPlanner(context, inbound, plan).Run();
 }
 
 }  // namespace nodes

@@ -8,9 +8,8 @@
 namespace nodes {
 
 // Takes over the terms that were changed on the node: adds them to the plan's States, and updates the
-// clients' rows in it. Call it for each inbound before its settings are edited. Returns the clients whom the
-// node has ended or renewed by itself, and would again if it got other terms.
-std::unordered_set<std::string> TakeTerms(const MergeContext& context, const InboundRow& inbound,
-                                          MergePlan& plan);
+// clients' rows in it. Call it for each inbound before its settings are edited otherwise. Notes there whom
+// the node has ended or renewed by itself, and would again if it got other terms.
+void TakeTerms(const MergeContext& context, InboundRow& inbound, MergePlan& plan);
 
 }  // namespace nodes

@@ -4,7 +4,6 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "db/record.h"
-#include "model/clients/dates.h"
 #include "model/inbounds/document.h"
 #include "model/inbounds/settings.h"
 #include "model/inbounds/tags.h"
@@ -162,9 +161,10 @@ class Reconcile {
       remote_.NotePushed(inbound, tag);
       return {};
     }
+    if (freed_.contains(inbound.Id))
+      return FailAs(runtime::ChangedOnNode, "its state after the new names isn't known yet");
     TRY(noteClients(inbound));
-    const std::string seen = freed_.contains(inbound.Id) ? "" : stateSeen(inbound.Id);
-    if (!TRY(remote_.Push(context, there.Id, inbound, tag, seen))) return {};
+    if (!TRY(remote_.Push(context, there.Id, inbound, tag, stateSeen(inbound.Id)))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
     pushed_.push_back(place.Id);
@@ -259,19 +259,31 @@ class Reconcile {
     if (!entry) return {};
     Client client = TRY(FromJson<Client>(*entry));
     client.Email = to;
+    // The node takes no earlier name than the one that it has, even if its clock is ahead.
+    const SeenInbound* seen = seenOf(home);
+    const SettingsDocument there = ParseOrNone(seen ? seen->Settings : "");
+    ValueDates dates = DatesOf(client);
+    if (const json::object* known = there.FindClient(from))
+      dates.Set("email", std::max(dates.Of("email"), DatesOf(*known).Of("email")));
+    SetDates(client, dates);
+    TRY(remote_.UpdateClient(context, inbound, {.Email = from}, client));
     for (const auto& [inboundId, emails] : attached_)
       if (emails.contains(email)) freed_.insert(inboundId);
-    return remote_.UpdateClient(context, inbound, from, client, 0);
+    return {};
   }
 
   // The node may have somebody else under this email by now. If nobody on its inbounds has it, the client has
   // left them all, and keeps his email there until he is deleted.
   Result<void> deleteClient(const Context& context, const NodeClientTraffic& client) {
+    Client known{.Email = client.Email, .CreatedAt = client.CreatedAt};
     if (!inboundsThere_) inboundsThere_ = TRY(remote_.ListInbounds(context));
     const auto hasEmail = [&](const Inbound& inbound) {
       return std::ranges::count(inbound.ClientStats, client.Email, &ClientTraffic::Email) > 0;
     };
-    if (std::ranges::none_of(*inboundsThere_, hasEmail)) return remote_.DeleteClient(context, client.Email);
+    if (std::ranges::none_of(*inboundsThere_, hasEmail)) return remote_.DeleteClient(context, known);
+    for (const Inbound& inbound : *inboundsThere_)
+      for (const ClientTraffic& row : inbound.ClientStats)
+        if (row.Id == client.RowId) known.SubID = row.SubId;
     const auto isThere = [&](const Inbound& inbound) {
       return std::ranges::any_of(inbound.ClientStats, [&](const ClientTraffic& row) {
         return row.Email == client.Email && row.Id == client.RowId;
@@ -282,19 +294,22 @@ class Reconcile {
       if (inbound == inboundsThere_->end() || !isThere(*inbound)) continue;
       freed_.insert(inboundId);
       // The node may have the client on inbounds of its own, too.
-      if (node_.InboundSyncMode != "selected") return remote_.DeleteClient(context, client.Email);
-      TRY(remote_.DetachClient(context, {.Id = inboundId}, client.Email, 0));
+      if (node_.InboundSyncMode != "selected") return remote_.DeleteClient(context, known);
+      TRY(remote_.DetachClient(context, {.Id = inboundId}, known));
     }
     return {};
   }
 
-  // Notes before the push whom the node is about to have, and to lose, and the dates of new forms: what was
-  // pushed isn't the node's own decision, whatever becomes of the client here before it reports.
+  // Notes before the push whom the node is about to have, and to lose.
   Result<void> noteClients(const Inbound& inbound) {
     const SeenInbound* seen = seenOf(inbound.Id);
     SettingsDocument before = ParseOrNone(seen ? seen->Settings : "");
     TakeNames(NamesSince(clients_), before);
     const SettingsDocument now = ParseOrNone(inbound.Settings.Text);
+    const std::string move = fmt::format(",{}/", inbound.Id);
+    std::unordered_set<std::string_view> moved;  // as noted before
+    for (const NodeClient& client : clients_)
+      if (client.Email && ("," + client.Row.Moved).contains(move)) moved.insert(*client.Email);
     std::vector<store::PushedClient> clients;
     const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other) {
       for (const json::value& entry : settings.Entries())
@@ -302,22 +317,10 @@ class Reconcile {
           clients.push_back({.Email = std::string(EmailOf(entry)),
                              .CreatedAt = CreationIn(entry.get_object()),
                              .IsNamed = true,
-                             .IsMoved = true});
+                             .IsMoved = !moved.contains(EmailOf(entry))});
     };
     compare(now, before);
     compare(before, now);
-    for (const NodeClient& client : clients_) {
-      const json::object* entry = client.Email ? now.FindClient(*client.Email) : nullptr;
-      const json::object* old = entry ? before.FindClient(*client.Email) : nullptr;
-      if (!old || DateOf(*old) == DateOf(*entry)) continue;
-      const bool isNoted = client.Row.Pushed.contains(std::to_string(DateOf(*entry)));
-      if (isNoted) continue;
-      const Client form = FromJson<Client>(*entry).value_or(Client());
-      clients.push_back({.Email = *client.Email,
-                         .DecidedAt = DateOf(*entry),
-                         .ExpiryTime = form.ExpiryTime,
-                         .Total = form.TotalGB});
-    }
     if (clients.empty()) return {};
     return writer_.Run(
         [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });

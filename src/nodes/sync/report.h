@@ -1,7 +1,6 @@
 // What a node has reported, parsed and checked, beside what this panel stores of the same inbounds.
 #pragma once
 
-#include <compare>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -28,14 +27,6 @@ struct InboundRow {
   // be used, for the reason in Problem.
   std::optional<SettingsDocument> Settings;
   std::string Problem;
-
-  // The entries, by their emails here, that tell better than the last look what the node had before anything
-  // was decided there: as this panel has pushed them since, or as it has them from another node.
-  std::unordered_map<std::string, json::object> Bases;
-
-  // Of other clients whom the node has changed since the last look, by their emails here: the quota and the
-  // end, as far as it has got these from this panel.
-  std::unordered_map<std::string, json::object> Received;
 
   // If its settings list no clients at all: those that the node has attached to it all the same. It must have
   // lost the list, as whoever removes a client also detaches it.
@@ -65,15 +56,6 @@ struct ReportedClient {
   // Whether a push that came too late has brought this name back on these inbounds. He has another there,
   // too, and is reported twice.
   bool IsFormer = false;
-
-  // Whether the client's form there is later than the one here and was made from it, or the other way round.
-  // The changes of any other two are merged. It is told of whoever comes back to the node, and of all after
-  // this panel has gone back to an older copy: each node may know another part of what was decided since.
-  std::partial_ordering Form = std::partial_ordering::unordered;
-
-  // If he is on none of these inbounds here, though this panel has him: his values here. He has left them
-  // here, or comes back there.
-  json::object Absent;
 };
 
 struct NodeReport {

@@ -13,7 +13,6 @@
 #include "model/node.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/seen.h"
-#include "store/nodes/sync_marks.h"
 
 namespace nodes {
 
@@ -57,8 +56,9 @@ struct StoredNode {
   std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;  // by email
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
 
-  // Filled for the first merge after this panel has gone back to an older copy.
-  store::Heard Heard;
+  // The clients whom the node has on inbounds where they aren't here, as entries made from the directory, by
+  // email. The plan reads them.
+  std::unordered_map<std::string, json::object> Others;
 
   // Emails of clients elsewhere who are the same people as those on the node. The plan finds them.
   std::unordered_set<std::string> Recognized;

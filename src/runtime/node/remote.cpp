@@ -17,12 +17,18 @@ std::string clientPath(const char* operation, const std::string& email) {
   return fmt::format("panel/api/clients/{}/{}", operation, UrlEncode(email));
 }
 
-NodeBody inboundIds(std::int64_t id) { return JsonBody(json::object{{"inboundIds", {id}}}); }
+// The hosts that he is bound to are this panel's.
+std::string formOf(Client client) {
+  client.ClientHostRuleIds.reset();
+  return ToJson(client).Text;
+}
 
-// Tells which form of the client this panel knows, so that the node can refuse to lose a later one.
-NodeBody madeFrom(UnixMs since, NodeBody body) {
-  if (since) body.State = std::to_string(since);
-  return body;
+// Tells who is meant by an email, which the node may have given to somebody else, and what is known of him.
+json::object knownOf(const Client& client) {
+  return {{"subId", client.SubID},
+          {"created_at", client.CreatedAt},
+          {"updated_at", client.UpdatedAt},
+          {"dates", client.Dates}};
 }
 
 Result<void> unlessMissing(Result<void> deleted) {
@@ -166,28 +172,32 @@ Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, c
   const std::string told = TRY(toldWith(inbound, client.Email));
   return changeClient(context, inbound, "panel/api/clients/add",
                       JsonBody(RawJson{fmt::format(R"({{"client":{},"inboundIds":[{}],"told":{}}})",
-                                                   ToJson(client).Text, id, told)}));
+                                                   formOf(client), id, told)}));
 }
 
-Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                                  const Client& client, UnixMs since) {
+// An earlier version refuses if it has changed him since, as it would lose that.
+Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
+                                  const Client& client) {
   const std::int64_t id = TRY(idOf(inbound));
-  const std::string path = clientPath("update", oldEmail.empty() ? client.Email : oldEmail);
-  return changeClient(context, inbound, fmt::format("{}?inboundIds={}", path, id),
-                      madeFrom(since, JsonBody(ToJson(client))));
+  NodeBody body = JsonBody(RawJson{formOf(client)});
+  if (before.UpdatedAt) body.State = std::to_string(before.UpdatedAt);
+  const std::string path = fmt::format("{}?inboundIds={}", clientPath("update", before.Email), id);
+  return changeClient(context, inbound, path, body);
 }
 
-Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
-                                  UnixMs since) {
-  if (email.empty()) return {};
+Result<void> Remote::DetachClient(const Context& context, const Inbound& inbound, const Client& client) {
+  if (client.Email.empty()) return {};
   const std::int64_t id = TRY(idOf(inbound));
-  const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(email));
-  return unlessMissing(changeClient(context, inbound, path, madeFrom(since, inboundIds(id))));
+  const std::string path = fmt::format("panel/api/clients/{}/detach", UrlEncode(client.Email));
+  NodeBody body = JsonBody(json::object{{"inboundIds", {id}}, {"client", knownOf(client)}});
+  if (client.UpdatedAt) body.State = std::to_string(client.UpdatedAt);  // for an earlier version
+  return unlessMissing(changeClient(context, inbound, path, body));
 }
 
-Result<void> Remote::DeleteClient(const Context& context, const std::string& email) {
-  if (email.empty()) return {};
-  const auto deleted = unlessMissing(tell(context, clientPath("del", email)));
+Result<void> Remote::DeleteClient(const Context& context, const Client& client) {
+  if (client.Email.empty()) return {};
+  const json::object body{{"client", knownOf(client)}};
+  const auto deleted = unlessMissing(tell(context, clientPath("del", client.Email), JsonBody(body)));
   if (deleted) return {};
   const LockGuard lock(mutex_);
   pushed_.clear();

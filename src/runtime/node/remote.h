@@ -53,11 +53,10 @@ class Remote final : public Runtime {
                                       std::int64_t index) override;
 
   Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) override;
-  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const std::string& oldEmail,
-                            const Client& client, UnixMs since) override;
-  Result<void> DetachClient(const Context& context, const Inbound& inbound, const std::string& email,
-                            UnixMs since) override;
-  Result<void> DeleteClient(const Context& context, const std::string& email) override;
+  Result<void> UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
+                            const Client& client) override;
+  Result<void> DetachClient(const Context& context, const Inbound& inbound, const Client& client) override;
+  Result<void> DeleteClient(const Context& context, const Client& client) override;
 
   Result<void> ResetClientTraffic(const Context& context, const std::string& email,
                                   const std::string& key) override;

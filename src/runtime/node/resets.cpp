@@ -143,6 +143,7 @@ void NodeResets::DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds) 
 void NodeResets::deliverNow(const Context& context, std::int64_t nodeId) {
   const auto node = router_.RuntimeFor(nodeId);
   if (!node) return;  // it is disabled
+  if (store::HasResetsBefore(database_, nodeId, clock_() - ResetPatience).value_or(true)) return;
   logger::WarnIfFailed(DeliverNodeResets(context, nodeId, **node),
                        "reset delivery to {} deferred to the next sync", (*node)->Name());
 }

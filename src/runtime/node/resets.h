@@ -13,10 +13,14 @@
 
 namespace runtime {
 
+// Within this time a reset is made before anybody has used much. After that a node may have made it by
+// itself, as at a midnight while it was away, and is asked first what clients have used since.
+inline constexpr UnixMs ResetPatience = 10'000;
+
 class NodeResets {
  public:
-  NodeResets(db::Database& database, store::Writer& writer, Router& router)
-      : database_(database), writer_(writer), router_(router) {}
+  NodeResets(db::Database& database, store::Writer& writer, Router& router, Clock clock)
+      : database_(database), writer_(writer), router_(router), clock_(std::move(clock)) {}
 
   // Sends everything that is queued for the node. What the node refuses to reset stays queued and holds up
   // nothing else; what it doesn't have needs no reset. A client whom the node may know by another name waits
@@ -25,7 +29,7 @@ class NodeResets {
   Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
 
   // Delivers to these nodes, but waits for a slow one only a few seconds. What fails is logged and left to
-  // the nodes' synchronization.
+  // the nodes' synchronization, as are those that have older resets to make.
   void DeliverNodeResetsNow(const std::vector<std::int64_t>& nodeIds);
 
  private:
@@ -46,6 +50,7 @@ class NodeResets {
   db::Database& database_;
   store::Writer& writer_;
   Router& router_;
+  const Clock clock_;
 
   Guarded<std::map<std::int64_t, Progress>> progress_;  // by node id
 

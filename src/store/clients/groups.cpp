@@ -11,6 +11,7 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/group_totals.h"
+#include "store/traffic/limits.h"
 
 namespace store {
 namespace {
@@ -27,7 +28,7 @@ Result<void> regroupSettings(Write& write, const std::vector<std::int64_t>& inbo
       if (!isMember(client) || FindText(client, "group") == group) return false;
       if (group.empty()) client.erase("group");
       else client["group"] = group;
-      DateDecision(client, write.Now);
+      DateDecision(client, {"group"}, write.Now);
       return true;
     });
     if (!changed) continue;
@@ -45,17 +46,18 @@ Result<std::vector<std::int64_t>> inboundsOf(Write& write, const std::vector<std
       db::List(emails));
 }
 
-// Returns the statement that moves clients into a group. Binds its name, the time, and what is to follow.
+// Returns the statement that moves clients into a group. Binds its name, and what is to follow.
 std::string regroup(const Write& write) {
-  return fmt::format("UPDATE clients SET group_name = ?, updated_at = {} WHERE ",
-                     db::GreatestExpr(write, "updated_at", "?"));
+  const std::string now = std::to_string(write.Now);
+  return fmt::format("UPDATE clients SET group_name = ?, {} WHERE ",
+                     DatingValues(write, now, fmt::format("' group={}'", now)));
 }
 
 // Moves the members of a group into another, "" for none.
 Result<std::int64_t> replaceGroupValue(Write& write, const std::string& old, const std::string& name) {
   const std::vector<std::string> emails = TRY(EmailsByGroup(write, old));
   if (emails.empty()) return 0;
-  TRY(write.Execute(regroup(write) + "group_name = ?", name, write.Now, old));
+  TRY(write.Execute(regroup(write) + "group_name = ?", name, old));
   TRY(regroupSettings(write, TRY(inboundsOf(write, emails)), name,
                       [&](const json::object& client) { return Trim(FindText(client, "group")) == old; }));
   return static_cast<std::int64_t>(emails.size());
@@ -125,7 +127,7 @@ Result<std::int64_t> AddToGroup(Write& write, const std::vector<std::string>& em
   const auto left = TRY(write.Query<std::string>(
       "SELECT DISTINCT group_name FROM clients WHERE group_name <> '' AND " + db::In(write, "email"),
       db::List(moving)));
-  TRY(write.Execute(regroup(write) + db::In(write, "email"), name, write.Now, db::List(moving)));
+  TRY(write.Execute(regroup(write) + db::In(write, "email"), name, db::List(moving)));
   TRY(AdjustGroupBaselinesForLeftMembers(write, left));
   const std::unordered_set<std::string> members(moving.begin(), moving.end());
   TRY(regroupSettings(write, TRY(inboundsOf(write, moving)), name, [&](const json::object& client) {

@@ -22,7 +22,7 @@ bool follow(SettingsDocument& settings, const StoredClients& clients) {
     const auto changed = ChangedValues(*client, next);
     if (changed.empty()) return false;
     TakeValues(next, changed, entry);
-    TakeDate(entry, row->UpdatedAt);
+    TakeDates(entry, changed, DatesOf(*row));
     return true;
   });
 }

@@ -92,7 +92,21 @@ void applyClientRecordMerge(ClientRecord& stored, const ClientRecord& incoming) 
   stored.ClientHostRuleIds = NormalizeClientHostRuleIds(stored.ClientHostRuleIds);
   const bool isOlder = incoming.CreatedAt > 0 && (!old.CreatedAt || incoming.CreatedAt < old.CreatedAt);
   if (!isOlder) keep(&C::CreatedAt);
-  stored.UpdatedAt = std::max(old.UpdatedAt, incoming.UpdatedAt);
+  ValueDates dates = DatesOf(old);
+  dates.TakeLater(DatesOf(incoming));
+  dates.Drop(JoinedKey);  // each inbound has its own
+  SetDates(stored, dates);
+}
+
+// An entry may be older than the row, as when a node has told of a client on another of his inbounds.
+Client withLaterValues(const Client& client, const ClientRecord& row) {
+  const ValueDates stored = DatesOf(row), given = DatesOf(client);
+  if (!stored.AreSingle() || !stored.HasLater(given)) return client;
+  ValueKeys later;
+  for (const Field& field : Client::Fields())
+    if (KindOfValue(field.Json) == ClientValue::Shared && stored.Of(field.Json) > given.Of(field.Json))
+      later.emplace_back(field.Json);
+  return WithValues(client, ToClient(row), later);
 }
 
 Result<std::vector<Client>> changedClients(const SettingsDocument& settings,
@@ -217,7 +231,7 @@ Result<void> Sync::readOtherInbounds(Part& part) {
 
 ClientRecord Sync::merge(const Part& part, const ClientRecord& stored, const Client& client) const {
   ClientRecord row = stored;
-  applyClientRecordMerge(row, ToRecord(client));
+  applyClientRecordMerge(row, ToRecord(withLaterValues(client, stored)));
   if (!IsTunnelProtocol(part.Protocol) || part.OnLowerTunnel.contains(stored.Email)) {
     row.PrivateKey = stored.PrivateKey;
     row.PublicKey = stored.PublicKey;

@@ -59,7 +59,7 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
                     "row_id = excluded.row_id, up = excluded.up, down = excluded.down, "
                     "reset_count = excluded.reset_count, is_baseline = excluded.is_baseline, "
                     "may_lack_reset = excluded.may_lack_reset, moved = excluded.moved, "
-                    "created_at = excluded.created_at, pushed = excluded.pushed"));
+                    "created_at = excluded.created_at"));
   if (std::ranges::all_of(clients, &NodeClientTraffic::ClientId)) return {};
   return db::Send(write,
                   "UPDATE node_client_traffics SET client_id = own.id FROM client_traffics own "
@@ -111,18 +111,6 @@ Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic
   return write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
                            db::InNumbers(write, "id"),
                        db::List(rows));
-}
-
-std::vector<PushedForm> PushedForms(const NodeClientTraffic& client) {
-  std::vector<PushedForm> forms;
-  for (const std::string& text : CommaList(client.Pushed)) {
-    const std::vector<std::string> numbers = Split(text, '/');
-    PushedForm& form = forms.emplace_back(PushedForm{.DecidedAt = ParseInteger(numbers[0]).value_or(0)});
-    if (numbers.size() < 3) continue;
-    form.ExpiryTime = ParseInteger(numbers[1]).value_or(0);
-    form.Total = ParseInteger(numbers[2]).value_or(0);
-  }
-  return forms;
 }
 
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
@@ -195,13 +183,11 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
   if (clients.empty()) return {};
   json::array rows;
   for (const PushedClient& client : clients)
-    rows.push_back({client.Email, client.CreatedAt, client.DecidedAt, client.ExpiryTime, client.Total,
-                    int{client.IsNamed}, int{client.IsMoved}});
+    rows.push_back({client.Email, client.CreatedAt, int{client.IsNamed}, int{client.IsMoved}});
   const std::string given = CompactJson(rows);
-  const std::string people =
-      "client_traffics own JOIN " +
-      db::Given(write, "name", {"created", "decided", "expiry", "quota", "is_named", "is_moved"}) +
-      " ON own.email = given.name ";
+  const std::string people = "client_traffics own JOIN " +
+                             db::Given(write, "name", {"created", "is_named", "is_moved"}) +
+                             " ON own.email = given.name ";
   const auto note = [&](const char* email, const std::string& whom) {
     return db::Send(write,
                     fmt::format("INSERT INTO node_client_traffics"
@@ -218,16 +204,11 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
                        nodeId)));
   return db::Send(
       write,
-      fmt::format(
-          "UPDATE node_client_traffics SET "
-          "moved = moved || CASE WHEN told.is_moved = 1 AND ',' || moved || ',' NOT LIKE '%,{0},%' "
-          "THEN ',{0}' ELSE '' END, "
-          "pushed = pushed || CASE WHEN told.decided > 0 "
-          "THEN ',' || told.decided || '/' || told.expiry || '/' || told.quota ELSE '' END "
-          "FROM (SELECT there.id, given.is_moved, given.decided, given.expiry, given.quota "
-          "FROM {1} JOIN node_client_traffics there ON there.client_id = own.id WHERE there.node_id = {2}) "
-          "AS told WHERE node_client_traffics.id = told.id",
-          inboundId, people, nodeId),
+      fmt::format("UPDATE node_client_traffics SET moved = moved || ',{}/{}' "
+                  "FROM (SELECT there.id FROM {} JOIN node_client_traffics there ON there.client_id = own.id "
+                  "WHERE there.node_id = {} AND given.is_moved = 1) AS told "
+                  "WHERE node_client_traffics.id = told.id",
+                  inboundId, write.Now, people, nodeId),
       given);
 }
 
@@ -334,15 +315,15 @@ Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
     db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientElsewhere> elsewhere;
   if (emails.empty()) return elsewhere;
-  for (auto& [email, uuid, subId, isRenewedHere] :
-       TRY((handle.Query<std::string, std::string, std::string, bool>(
-           fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, "
+  for (auto& [email, uuid, subId, createdAt, isRenewedHere] :
+       TRY((handle.Query<std::string, std::string, std::string, UnixMs, bool>(
+           fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, clients.created_at, "
                        "link.inbound_id IN (SELECT id FROM inbounds WHERE {}) {} "
                        "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND {}",
                        RenewedHere, isAttachedTo, db::In(handle, "clients.email")),
            nodeId, db::List(emails))))) {
     auto& client = elsewhere[std::move(email)];
-    client = {std::move(uuid), std::move(subId), client.IsRenewedHere || isRenewedHere};
+    client = {std::move(uuid), std::move(subId), createdAt, client.IsRenewedHere || isRenewedHere};
   }
   return elsewhere;
 }

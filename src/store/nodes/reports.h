@@ -41,22 +41,9 @@ struct PushedClient {
   std::string Email;  // here
   std::string Before;  // the email that he had here before; "" for one who is added
   UnixMs CreatedAt = 0;
-  UnixMs DecidedAt = 0;  // the date of the form that is pushed
-  UnixMs ExpiryTime = 0;  // in this form
-  std::int64_t Total = 0;  // in this form
   bool IsNamed = false;  // he gets his email there with this push
   bool IsMoved = false;  // he is put on the inbound or taken off it
 };
-
-// A form in which a client was pushed. One that an earlier version has noted tells only its date.
-struct PushedForm {
-  UnixMs DecidedAt = 0;
-  std::optional<UnixMs> ExpiryTime;
-  std::optional<std::int64_t> Total;
-};
-
-// Returns the forms in which the node may have got the client since it was last in step.
-std::vector<PushedForm> PushedForms(const NodeClientTraffic& client);
 
 // Whether the node is known to have somebody else under an email that one of these clients had before, or who
 // has left it a moment ago under one that they get. A call with it would hit him, or cost him his counters.
@@ -109,6 +96,7 @@ Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> Attach
 struct ClientElsewhere {
   std::string UUID;
   std::string SubId;
+  UnixMs CreatedAt = 0;
   bool IsRenewedHere = false;  // because of one of these inbounds
 };
 

@@ -73,30 +73,10 @@ Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::
   return OutdatedMarks{guid, marks.substr(std::string_view(outdated).size())};
 }
 
-Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId, UnixMs heardUntil) {
-  return write.Execute(fmt::format("UPDATE node_sync_marks SET marks = '', heard_until = ? "
-                                   "WHERE node_id = ? AND marks LIKE '{}%'",
-                                   outdated),
-                       heardUntil, nodeId);
-}
-
-// A node that was merged has a mark that counts.
-Result<Heard> ReadHeard(db::Handle& handle, std::int64_t nodeId) {
-  Heard heard;
-  const auto until = TRY(handle.Query<UnixMs>(
-      "SELECT heard_until FROM node_sync_marks WHERE node_id = ? ORDER BY heard_until DESC LIMIT 1", nodeId));
-  if (until.empty() || !until.front()) return heard;
-  heard.Until = until.front();
-  for (auto& [email, createdAt, decidedAt, heardUntil] :
-       TRY((handle.Query<std::string, UnixMs, UnixMs, UnixMs>(fmt::format(
-           "SELECT clients.email, clients.created_at, clients.updated_at, MAX(heard_until) "
-           "FROM node_sync_marks JOIN inbounds ON inbounds.node_id = node_sync_marks.node_id "
-           "JOIN client_inbounds ON inbound_id = inbounds.id JOIN clients ON clients.id = client_id "
-           "WHERE heard_until > 0 AND inbounds.node_id IN (SELECT node_id FROM node_sync_marks "
-           "WHERE marks <> '' AND marks NOT LIKE '{}%') GROUP BY clients.id",
-           outdated)))))
-    heard.Clients[std::move(email)] = {createdAt, decidedAt, heardUntil};
-  return heard;
+Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId) {
+  return write.Execute(
+      fmt::format("UPDATE node_sync_marks SET marks = '' WHERE node_id = ? AND marks LIKE '{}%'", outdated),
+      nodeId);
 }
 
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {

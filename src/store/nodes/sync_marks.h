@@ -47,24 +47,8 @@ struct OutdatedMarks {
 };
 Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::int64_t nodeId);
 
-// Call it when the outdated marks have been made use of. Until `heardUntil`, the node has heard of all that
-// this panel has changed, also after the copy was made.
-Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId, UnixMs heardUntil);
-
-// What has become of a client by the time that this panel, which has gone back to an older copy, merges
-// another of its nodes.
-struct HeardClient {
-  UnixMs CreatedAt = 0;
-  UnixMs DecidedAt = 0;  // the date of his form here
-  UnixMs HeardUntil = 0;  // the highest of his nodes that were merged since
-};
-
-struct Heard {
-  UnixMs Until = 0;  // by the node; 0 if that isn't known
-  std::unordered_map<std::string, HeardClient> Clients;  // by email
-};
-
-Result<Heard> ReadHeard(db::Handle& handle, std::int64_t nodeId);
+// Call it when the outdated marks have been made use of.
+Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId);
 
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);

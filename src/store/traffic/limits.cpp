@@ -18,7 +18,11 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
   const std::string list = CompactJson(rows);
   const std::string given = db::Given(write, "email", {"expiry", "quota", "decided"});
   const std::string dated =
-      ", updated_at = " + db::GreatestExpr(write, "COALESCE(updated_at, 0)", "given.decided");
+      ", " +
+      DatingValues(write, "given.decided",
+                   "CASE WHEN given.expiry IS NULL AND given.quota IS NULL THEN ' enable=' || given.decided "
+                   "ELSE COALESCE(' expiryTime=' || (given.decided + 0 * given.expiry), '') || "
+                   "COALESCE(' totalGB=' || (given.decided + 0 * given.quota), '') END");
   for (const auto& [table, quota, rest] :
        {std::tuple("client_traffics", "total", std::string()), {"clients", "total_gb", dated}})
     TRY(db::Send(write,
@@ -27,6 +31,13 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
                              table, quota, rest, given),
                  list));
   return {};
+}
+
+std::string DatingValues(const db::Handle& handle, const std::string& date, const std::string& dates) {
+  return fmt::format(
+      "updated_at = {}, dates = CASE WHEN {} = 0 THEN dates ELSE "
+      "CASE WHEN dates = '' THEN COALESCE(updated_at, 0) || '' ELSE dates END || {} END",
+      db::GreatestExpr(handle, "COALESCE(updated_at, 0)", date), date, dates);
 }
 
 Result<void> SetClientsEnabled(Write& write, const std::vector<std::string>& emails, bool enable) {

@@ -10,9 +10,13 @@ struct ClientLimits {
   std::string Email;
   std::optional<UnixMs> ExpiryTime;  // nullopt: unchanged
   std::optional<std::int64_t> Total;  // quota in bytes; nullopt: unchanged
-  UnixMs DecidedAt = 0;  // the least date of the directory row; see model/clients/dates.h
+  UnixMs DecidedAt = 0;  // of these values or, if there are none, of whether he is enabled; 0: by nobody
 };
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients);
+
+// Returns the SQL that dates values of the directory's rows. `date` and `dates` are expressions: the date, or
+// 0 for none, and a text such as " group=1790000000000".
+std::string DatingValues(const db::Handle& handle, const std::string& date, const std::string& dates);
 
 // Switches clients as their operator wants it, and leaves the date to their entries. For what follows from
 // their limits, see store/traffic/lifecycle.h.

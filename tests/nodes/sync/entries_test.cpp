@@ -7,80 +7,82 @@
 
 namespace {
 
-struct Person {
-  const char* Email = "ann";
-  std::int64_t Total = 0;
-  std::int64_t LimitIp = 0;
-  UnixMs CreatedAt = 0;
-  UnixMs UpdatedAt = 0;
-};
-using People = std::vector<Person>;
-
 // `side` is a field that only this side has, so that there is always something to merge.
-std::string settings(const People& people, const char* side) {
+std::string settings(const std::vector<std::string>& people, const char* side) {
   json::array entries;
-  for (const Person& person : people)
-    entries.push_back(json::object{{"email", person.Email},
-                                   {"totalGB", person.Total},
-                                   {"limitIp", person.LimitIp},
-                                   {"created_at", person.CreatedAt},
-                                   {"updated_at", person.UpdatedAt}});
+  for (const std::string& email : people)
+    entries.push_back(json::object{{"email", email}, {"comment", side}});
   return WrittenJson(json::object{{"clients", entries}, {side, true}});
 }
 
-struct Case {
-  const char* Story;
-  People Seen;  // on the node, when this panel last looked
-  People Here;
-  People There;
-  std::string After;  // emails, quotas and limits of addresses
-};
+TEST(EntriesTest, WhoeverWasDeletedOnOneSideIsGone) {
+  const auto merged =
+      nodes::MergeSettings(settings({"both", "not here", "not there"}, "seen"),
+                           settings({"both", "not there", "new here", "new on both"}, "here"),
+                           settings({"both", "not here", "new there", "new on both"}, "there"));
+  ASSERT_TRUE(merged);
+  std::vector<std::string> people;
+  for (const Client& client : merged->Clients().Take()) people.push_back(client.Email + " " + client.Comment);
+  EXPECT_EQ(Join(people, ", "), "both there, new here here, new on both there, new there there");
+}
 
-TEST(EntriesTest, WhatBothSidesHaveChangedOfClientsIsMerged) {
+TEST(EntriesTest, TheLaterValueCounts) {
+  constexpr UnixMs now = 1'000'000;
+  struct Form {
+    std::int64_t Total = 0;
+    UnixMs UpdatedAt = 0;
+    const char* Dates = "";
+  };
+  struct Case {
+    const char* Story;
+    std::optional<Form> Seen;  // on the node, when this panel last looked
+    Form Here;
+    Form There;
+    bool IsThere;  // whether the node's quota counts
+  };
   const Case cases[] = {
-      {"only the node has changed the quota", {{}}, {{}}, {{.Total = 9}}, "ann 9/0"},
-      {"only this panel has changed the quota", {{}}, {{.Total = 5}}, {{}}, "ann 5/0"},
-      {"both have changed the quota",
-       {{}},
-       {{.Total = 5, .UpdatedAt = 1}},
-       {{.Total = 9, .UpdatedAt = 2}},
-       "ann 5/0"},
-      {"each has changed something else", {{}}, {{.Total = 5}}, {{.LimitIp = 2}}, "ann 5/2"},
-
-      {"deleted here, and changed there", {{}}, {}, {{.Total = 9}}, ""},
-      {"deleted there, and changed here", {{}}, {{.Total = 5}}, {}, ""},
-
-      {"new there", {}, {}, {{.Total = 9}}, "ann 9/0"},
-      {"new here", {}, {{.Total = 5}}, {}, "ann 5/0"},
-      {"made on both sides, and last there",
-       {},
-       {{.Total = 5, .CreatedAt = 1, .UpdatedAt = 1}},
-       {{.Total = 9, .CreatedAt = 2, .UpdatedAt = 2}},
-       "ann 9/0"},
-      {"made on both sides, and last here",
-       {},
-       {{.Total = 5, .CreatedAt = 2, .UpdatedAt = 2}},
-       {{.Total = 9, .CreatedAt = 1, .UpdatedAt = 1}},
-       "ann 5/0"},
-      {"made here, and changed here since; the node's clock is ahead",
-       {},
-       {{.Total = 5, .CreatedAt = 1, .UpdatedAt = 2}},
-       {{.CreatedAt = 1, .UpdatedAt = 9}},
-       "ann 5/0"},
-      {"made here, and changed only there since",
-       {},
-       {{.CreatedAt = 1, .UpdatedAt = 1}},
-       {{.Total = 9, .CreatedAt = 1, .UpdatedAt = 2}},
-       "ann 9/0"},
+      {"later there", {{0, 1}}, {5, 20, "1 totalGB=20"}, {9, 30, "1 totalGB=30"}, true},
+      {"later here, and something else there since",
+       {{0, 1}},
+       {5, 20, "1 totalGB=20"},
+       {9, 30, "10 tgId=30"},
+       false},
+      {"earlier there, and something else here since",
+       {{0, 1}},
+       {0, 30, "1 tgId=30"},
+       {9, 20, "1 totalGB=20"},
+       true},
+      {"pushed from here, and set back since",
+       {{0, 1}},
+       {0, 30, "1 totalGB=30"},
+       {9, 40, "1 tgId=40 totalGB=20"},
+       false},
+      {"made on both sides, and last there", {}, {5, 1}, {9, 2}, true},
+      {"made on both sides, and last here", {}, {5, 2}, {9, 1}, false},
+      {"an earlier version has changed something else", {{9, 1}}, {5, 20, "1 totalGB=20"}, {9, 30}, false},
+      {"an earlier version has changed it", {{0, 1}}, {0, 20, "1 tgId=20"}, {9, 10, "1 totalGB=5"}, true},
+      {"both have changed it, one of them an earlier version",
+       {{0, 1}},
+       {5, 20, "1 totalGB=20"},
+       {9, 30},
+       true},
+      {"an earlier version has put back what it was", {{5, 20}}, {5, 20}, {0, 10}, false},
+      {"nobody has decided it, as when a node's program corrects it", {{5, 1}}, {5, 1}, {9, 1}, true},
+      {"the node's clock is ahead",
+       {{0, 1}},
+       {5, 20, "1 totalGB=20"},
+       {0, 9'000'000, "1 tgId=9000000"},
+       false},
+      {"and it has changed it", {{0, 1}}, {0, 20, "1 tgId=20"}, {9, 9'000'000, "1 totalGB=9000000"}, true},
+  };
+  const auto entryOf = [](const Form& form) {
+    return json::object{{"totalGB", form.Total}, {"updated_at", form.UpdatedAt}, {"dates", form.Dates}};
   };
   for (const Case& each : cases) {
-    const auto merged = nodes::MergeSettings(settings(each.Seen, "seen"), settings(each.Here, "here"),
-                                             settings(each.There, "there"));
-    ASSERT_TRUE(merged) << each.Story;
-    std::vector<std::string> people;
-    for (const Client& client : merged->Clients().Take())
-      people.push_back(fmt::format("{} {}/{}", client.Email, client.TotalGB, client.LimitIP));
-    EXPECT_EQ(Join(people, ", "), each.After) << each.Story;
+    const json::object there = entryOf(each.There), here = entryOf(each.Here),
+                       seen = entryOf(each.Seen.value_or(Form()));
+    const nodes::Rivals rivals(there, here, each.Seen ? &seen : nullptr, now);
+    EXPECT_EQ(rivals.CountsThere("totalGB"), each.IsThere) << each.Story;
   }
 }
 

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/text/text.h"
+#include "model/clients/dates.h"
 #include "store/clients/renames.h"
 #include "store/traffic/rows.h"
 #include "support/agreement.h"
@@ -19,6 +20,7 @@ Inbound Reported(const std::string& tag, std::int64_t port, const std::vector<Th
                                    {"reset", client.Reset},
                                    {"totalGB", client.Total},
                                    {"updated_at", client.ChangedAt}});
+    if (!client.Dates.empty()) entries.back().get_object()["dates"] = client.Dates;
     rows.push_back({.Id = client.RowId,
                     .Enable = client.Enable,
                     .Email = client.Email,
@@ -122,7 +124,11 @@ void MergeTest::ChangeHere(const std::string& email, const json::object& members
       auto settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
       settings.ChangeClients([&](json::object& entry) {
         if (EmailOf(entry) != email) return false;
-        for (const auto& member : members) entry[member.key()] = member.value();
+        ValueKeys keys;
+        for (const auto& member : members)
+          if (member.key() != "updated_at") entry[keys.emplace_back(member.key())] = member.value();
+        if (keys.empty()) keys.emplace_back("security");  // something that doesn't matter
+        TakeDates(entry, keys, ValueDates(DateOf(members)));
         return true;
       });
       TRY(store::SetInboundSettings(write, inbound.Id, settings.Text()));

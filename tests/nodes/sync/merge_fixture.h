@@ -31,6 +31,7 @@ struct There {
   std::int64_t ResetCount = 0;
   UnixMs ChangedAt = 0;
   std::int64_t RowId = 0;
+  std::string Dates;  // of single values
 };
 
 // Returns an inbound as a node reports it. Its id there is the port.
@@ -52,7 +53,8 @@ class MergeTest : public StoreTest {
   // Expects that a merge of this changes nothing: it works although somebody else has the writer.
   void ExpectRest(const std::vector<Inbound>& inbounds);
 
-  // Changes a client on all inbounds, as the operator does here. The node has yet to hear of it.
+  // Changes a client on all inbounds, as the operator does here, at the time that is given as "updated_at".
+  // The node has yet to hear of it.
   void ChangeHere(const std::string& email, const json::object& members);
 
   // Whether the node may lack a change of this panel.

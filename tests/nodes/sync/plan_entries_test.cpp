@@ -368,7 +368,7 @@ TEST_P(MergedEntriesTest, AClientThatWasRenamedOnOneSideIsNotDoubled) {
   // A client that the node has got from here but hasn't reported yet is renamed here or there, and then one
   // that both know is renamed there.
   for (const auto& [before, here, thereNow, changedThere, after] :
-       {Case{{}, "bobby", "bob", 0, "ann bobby"}, Case{{}, "bob", "robert", 5, "ann robert"},
+       {Case{{}, "bobby", "bob", 0, "ann bobby"}, Case{{}, "bob", "robert", Now + 5, "ann robert"},
         Case{{"bob"}, "bob", "robert", 0, "ann robert"}}) {
     EXPECT_EQ(Merge(there(before, "")), "");
     const std::int64_t id = Database().Query<std::int64_t>("SELECT id FROM inbounds").value().front();

@@ -162,7 +162,12 @@ TEST_P(MergedTermsTest, WhatThePushOfOneInboundHasChangedOnAnotherIsNoDecisionOf
 
   Pushed = {};
   ChangeHere("ann", {{"totalGB", 200}, {"updated_at", Now - 10}});
-  EXPECT_EQ(Merge(report({.Email = "ann", .Total = 100, .Expiry = Now + Day, .ChangedAt = Now - 5})), "");
+  EXPECT_EQ(Merge(report({.Email = "ann",
+                          .Total = 100,
+                          .Expiry = Now + Day,
+                          .ChangedAt = Now - 5,
+                          .Dates = fmt::format("{} expiryTime={}", Now - 20, Now - 5)})),
+            "");
   EXPECT_EQ(Column(fmt::format("SELECT total || ' ' || (expiry_time - {}) FROM client_traffics", Now)),
             fmt::format("200 {}", Day));
 }
@@ -177,17 +182,16 @@ TEST_P(MergedTermsTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
     return std::vector{Reported("web", 443, {back, there})};
   };
   EXPECT_EQ(Merge(report({.Email = "back", .ChangedAt = Now - 30})), "");
-  for (const char* email : {"back", "more"}) {
+  for (const char* email : {"back", "more"})
     ChangeHere(email, {{"totalGB", 100}, {"expiryTime", soon}, {"updated_at", Now - 20}});
-    ASSERT_TRUE(Writer().Run([&](store::Write& write) {
-      return store::NoteClientsOfNode(
-          write, Far->Node().Id, 1,
-          {{.Email = email, .DecidedAt = Now - 20, .ExpiryTime = soon, .Total = 100}});
-    }));
-  }
   ChangeHere("back", {{"totalGB", 0}, {"expiryTime", 0}, {"updated_at", Now - 10}});
   ChangeHere("more", {{"totalGB", 200}, {"expiryTime", later}, {"updated_at", Now - 10}});
-  EXPECT_EQ(Merge(report({.Email = "back", .Total = 100, .Expiry = soon, .ChangedAt = Now - 5})), "");
+  EXPECT_EQ(Merge(report({.Email = "back",
+                          .Total = 100,
+                          .Expiry = soon,
+                          .ChangedAt = Now - 5,
+                          .Dates = fmt::format("{} tgId={}", Now - 20, Now - 5)})),
+            "");
   EXPECT_EQ(Column("SELECT email || ' ' || total || ' ' || expiry_time FROM client_traffics ORDER BY email"),
             fmt::format("back 0 0 more 200 {}", later));
 }

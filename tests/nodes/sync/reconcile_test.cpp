@@ -274,8 +274,8 @@ TEST_P(ReconcileTest, WhoeverGetsTheEmailOfAnotherDoesNotInheritItsTraffic) {
     return testing::MatchesRegex("POST /panel/api/clients/update/" + email + ".inboundIds=3");
   };
   EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/del/bob", update("ann"), update("kim"),
-                                       update("tom"), update("tom-[a-z0-9]*"), "update/3"))
-      << "nobody has the email of eve";
+                                       update("tom"), update("tom-[a-z0-9]*")))
+      << "nobody has the email of eve, and the inbound waits for what the node reports next";
 }
 
 TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {

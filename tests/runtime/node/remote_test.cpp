@@ -348,18 +348,18 @@ TEST_F(RemoteTest, ClientsAreChangedByTheirEmails) {
   const json::value added = test::Json(bodyOf(node.LastRequest()));
   EXPECT_EQ(added.at("client").at("email"), "a/n n");
   EXPECT_EQ(added.at("inboundIds"), json::array{3});
-  EXPECT_EQ(textOf(remote.UpdateClient(Context(), web(), "", ann, 0)), "");
-  EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), "bob", 0)), "");
-  EXPECT_EQ(textOf(remote.DeleteClient(Context(), "")), "");
+  EXPECT_EQ(textOf(remote.UpdateClient(Context(), web(), ann, ann)), "");
+  EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), {.Email = "bob"})), "");
+  EXPECT_EQ(textOf(remote.DeleteClient(Context(), {})), "");
   EXPECT_THAT(node.Calls(), ElementsAre("POST /panel/api/clients/add",
                                         "POST /panel/api/clients/update/a%2Fn%20n?inboundIds=3",
                                         "POST /panel/api/clients/bob/detach"));
 
   node.Refuse("POST /panel/api/clients/del/bob", "Client Not Found");
-  EXPECT_EQ(textOf(remote.DeleteClient(Context(), "bob")), "") << "it is gone, as was asked for";
+  EXPECT_EQ(textOf(remote.DeleteClient(Context(), {.Email = "bob"})), "") << "it is gone, as was asked for";
   node.Do("POST /panel/api/clients/del/bob",
           [](const auto&) { return test::HttpAnswer("404 page not found", "404 X"); });
-  EXPECT_FALSE(remote.DeleteClient(Context(), "bob")) << "that node has no such call";
+  EXPECT_FALSE(remote.DeleteClient(Context(), {.Email = "bob"})) << "that node has no such call";
 }
 
 TEST_F(RemoteTest, ASnapshotNeedsNothingButTheInbounds) {

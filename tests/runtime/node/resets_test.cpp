@@ -31,7 +31,7 @@ class NodeResetsTest : public test::StoreTest {
 
   void SetUp() override {
     StoreTest::SetUp();
-    if (!IsSkipped()) resets_.emplace(Database(), Writer(), router_);
+    if (!IsSkipped()) resets_.emplace(Database(), Writer(), router_, TestClock());
   }
   void TearDown() override {
     resets_.reset();

@@ -1,5 +1,6 @@
 #include "store/clients/groups.h"
 
+#include "model/clients/dates.h"
 #include "store/groups_fixture.h"
 #include "store/inbounds/rows.h"
 
@@ -7,12 +8,16 @@ namespace {
 
 class GroupsTest : public test::GroupMembersTest {
  protected:
-  // Returns the entries; in place of the date of a decision, they say "now".
+  // Returns the entries; in place of the date of a decision that concerns the group alone, they say "now".
   std::string Clients(std::int64_t inbound) {
     json::value clients = ParseJson(store::GetInbound(Database(), inbound)->Settings.Text)->at("clients");
-    for (json::value& client : clients.get_array())
-      if (json::value* date = client.get_object().if_contains("updated_at"))
-        if (date->to_number<UnixMs>() >= Now) *date = "now";
+    for (json::value& entry : clients.get_array()) {
+      json::object& client = entry.get_object();
+      const ValueDates dates = DatesOf(client);
+      if (dates.Of("group") < Now || dates.Of("email") >= Now) continue;
+      client.erase("dates");
+      client["updated_at"] = "now";
+    }
     return SortedJson(clients);
   }
   std::string Count(const std::function<Result<std::int64_t>(store::Write&)>& body) {

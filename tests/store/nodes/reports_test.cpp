@@ -40,23 +40,16 @@ TEST_P(ReportsTest, ACallThatNamesClientsMayHitOthersUntilTheNodeHasTheirNewName
 
 TEST_P(ReportsTest, WhatAPushDoesIsNotedBesideWhatEarlierOnesDid) {
   const std::int64_t ann = db::Insert(Database(), ClientTraffic{.Email = "ann"}).value();
-  ASSERT_TRUE(db::Insert(
-      Database(),
-      NodeClientTraffic{.NodeId = 4, .Email = "ann", .ClientId = ann, .Moved = "3", .Pushed = "100"}));
+  ASSERT_TRUE(
+      db::Insert(Database(), NodeClientTraffic{.NodeId = 4, .Email = "ann", .ClientId = ann, .Moved = "3"}));
   for (const std::int64_t inbound : {3, 7})
-    EXPECT_EQ(
-        Write([&](store::Write& write) {
-          return store::NoteClientsOfNode(
-              write, 4, inbound,
-              {{.Email = "ann", .Before = "ann", .DecidedAt = 200 + inbound, .Total = 5, .IsMoved = true}});
-        }),
-        "");
+    EXPECT_EQ(Write([&](store::Write& write) {
+                return store::NoteClientsOfNode(write, 4, inbound,
+                                                {{.Email = "ann", .Before = "ann", .IsMoved = true}});
+              }),
+              "");
   const auto noted = db::First<NodeClientTraffic>(Database(), "WHERE node_id = ?", 4).value();
-  EXPECT_EQ(CommaList(noted.Moved), (std::vector<std::string>{"3", "7"}));
-  std::string forms;
-  for (const store::PushedForm& form : store::PushedForms(noted))
-    forms += fmt::format("{} {}, ", form.DecidedAt, form.Total.value_or(-1));
-  EXPECT_EQ(forms, "100 -1, 203 5, 207 5, ") << "an earlier version has noted the first one";
+  EXPECT_EQ(noted.Moved, fmt::format("3,3/{0},7/{0}", Now));
 }
 
 TEST_ON_BOTH_ENGINES(ReportsTest);
