@@ -46,8 +46,8 @@ class Directory {
   };
 
   // Changes only the values that differ from what is stored when the operation begins. Of those that a master
-  // sends, only the later ones count, except for the inbounds' own. Fails with db::NotFound for
-  // an unknown client, and with ChangedSince if a master of an earlier version doesn't know his latest form.
+  // sends, only the later ones count, except for the inbounds' own. Fails with db::NotFound for an unknown
+  // client, and with ChangedSince if a master doesn't know his latest form.
   Result<void> UpdateByEmail(const std::string& email, const Update& update);
 
   // For a client whose link has got into the wrong hands: gives him a new subscription id, which is returned,

@@ -111,11 +111,13 @@ Result<std::unique_ptr<Updating>> Updating::Begin(Directory::Update update, cons
   TRY(CheckAndNormalise(form, before));
   if (update.Sender == Sender::Panel) TRY(CheckGivenLimits(form, before));
   NormalizeClientTrafficReset(before);
-  if (update.Sender == Sender::Master) form.ClientHostRuleIds.reset();  // they name the master's hosts
-  if (update.Sender == Sender::Master) TRY(CheckIsMeant(read, update.Client));
-  // An earlier version of the master's panel dates all values anew, also those that it only repeats.
-  if (update.Since && read.UpdatedAt > update.Since && read.UpdatedAt != update.Client.UpdatedAt)
-    return FailAs(ChangedSince, "client {} has been changed meanwhile", read.Email);
+  if (update.Sender == Sender::Master) {
+    form.ClientHostRuleIds.reset();  // they name the master's hosts
+    TRY(CheckIsMeant(read, update.Client));
+    // An earlier version of the master's panel dates all values anew, also those that it only repeats.
+    if (update.Since && read.UpdatedAt > update.Since && read.UpdatedAt != update.Client.UpdatedAt)
+      return FailAs(ChangedSince, "client {} has been changed meanwhile", read.Email);
+  }
   complete(before, form);
   if (update.Sender == Sender::Panel || !form.UpdatedAt) SetDates(form, ValueDates(now));
   updating->changed_ =

@@ -16,8 +16,9 @@ struct SkippedClient {
   std::string Reason;
   ::Fault Fault;
   bool Changed = false;  // whether he got the rest of what the request asked for
-  std::int64_t ClientId =
-      0;  // by the time that the answer is read, he may have another name; 0: he is unknown
+
+  // 0 if he is unknown. By the time that the answer is read, he may have another name.
+  std::int64_t ClientId = 0;
 
   static std::span<const Field> Fields();
 };

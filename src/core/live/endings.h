@@ -37,8 +37,8 @@ class Endings {
   // returns why a restart must. Call it every second.
   //
   // Over UDP nobody else pays for him: what the log doesn't name there may go on until it ends by itself.
-  // That is a single flow, as the log names whoever opens another. Nobody can tell whether his bytes are
-  // those of such a flow, so on an inbound without UDP he isn't looked for any longer then, either.
+  // That is a single flow, as the log names whoever opens another. His bytes don't tell over what they come.
+  // So whoever had an inbound with UDP is let go once these steps are made, and no restart ends him.
   std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
 
  private:

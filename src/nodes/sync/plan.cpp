@@ -277,7 +277,9 @@ Result<void> InboundPlanner::findNewcomers() {
 }
 
 // Whom the node has got from here is the same as on other panels, and so is one with the same credentials. A
-// second master of several nodes would otherwise have the latter on the first of them only.
+// second master of several nodes would otherwise have the latter on the first of them only. Of whoever has
+// got new credentials since the copy that this panel has gone back to, only his creation tells. Otherwise
+// that is no proof: a hacked node could guess it.
 void InboundPlanner::recognize() {
   const auto& others = here_.Elsewhere;
   for (const ReportedClient& client : plan_.There.Clients) {
@@ -287,7 +289,7 @@ void InboundPlanner::recognize() {
                          client.Row.UUID == other->second.UUID;
     const json::object* entry = client.FindEntry(client.Row.Email);
     const UnixMs created = entry ? CreationIn(*entry) : 0;
-    const bool isSame = created && created == other->second.CreatedAt;
+    const bool isSame = view_.MayKnowMore && created && created == other->second.CreatedAt;
     if (client.Known || isAlike || isSame) here_.Recognized.insert(client.Row.Email);
   }
 }

@@ -84,18 +84,25 @@ void Ipv6Aliases::perform(const std::vector<Task>& tasks) const {
   }
   const auto finished = run_(command);
   if (logger::WarnIfFailed(finished, "amneziawgnet: IPv6 aliases are left as they were")) return;
-  logger::Info("amneziawgnet: {} IPv6 aliases added or removed", tasks.size());
   constexpr std::string_view which = "Command failed -:";
-  std::string_view fault;
-  for (const std::string_view line : LinesOf(finished->Errors)) {
-    if (!line.starts_with(which)) {
-      fault = line;
-      continue;
-    }
-    const auto& [adds, alias] = tasks.at(ParseNumber<std::size_t>(line.substr(which.size())).value_or(1) - 1);
-    if (!isDoneAlready(adds, fault))
-      logger::Warning("amneziawgnet: {} IPv6 alias {} on {}: {}", adds ? "add" : "remove", alias.Address,
-                      alias.Interface, fault);
+  std::map<std::size_t, std::string_view> faults;  // by the number of the line, from 1
+  std::string_view latest;
+  for (const std::string_view line : LinesOf(finished->Errors))
+    if (line.starts_with(which))
+      faults[ParseNumber<std::size_t>(line.substr(which.size())).value_or(0)] = latest;
+    else latest = line;
+  if (finished->Status != 0 && faults.empty())
+    return logger::Warning("amneziawgnet: IPv6 aliases are left as they were: {} ({})", finished->Describe(),
+                           Trim(finished->Errors));
+  for (std::size_t i = 0; i < tasks.size(); ++i) {
+    const auto& [adds, alias] = tasks[i];
+    const std::string what =
+        fmt::format(fmt::runtime(adds ? "IPv6 address {} onto {}" : "IPv6 alias {} from {}"), alias.Address,
+                    alias.Interface);
+    const auto fault = faults.find(i + 1);
+    if (fault == faults.end()) logger::Info("amneziawgnet: {} {}", adds ? "aliased" : "removed", what);
+    else if (!isDoneAlready(adds, fault->second))
+      logger::Warning("amneziawgnet: {} {}: {}", adds ? "alias" : "remove", what, fault->second);
   }
 }
 

@@ -21,8 +21,8 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
       ", " +
       DatingValues(write, "given.decided",
                    "CASE WHEN given.expiry IS NULL AND given.quota IS NULL THEN ' enable=' || given.decided "
-                   "ELSE COALESCE(' expiryTime=' || (given.decided + 0 * given.expiry), '') || "
-                   "COALESCE(' totalGB=' || (given.decided + 0 * given.quota), '') END");
+                   "ELSE CASE WHEN given.expiry IS NULL THEN '' ELSE ' expiryTime=' || given.decided END || "
+                   "CASE WHEN given.quota IS NULL THEN '' ELSE ' totalGB=' || given.decided END END");
   for (const auto& [table, quota, rest] :
        {std::tuple("client_traffics", "total", std::string()), {"clients", "total_gb", dated}})
     TRY(db::Send(write,

@@ -256,6 +256,24 @@ TEST_P(MergedEntriesTest, WhoJoinsAnotherInboundOfANodeBringsOnlyWhatWasChangedT
   EXPECT_TRUE(IsDirty()) << "the node has yet to hear of the new keys";
 }
 
+// A hacked node makes up a client whom it has never had. It may guess when he was created, as many are at
+// once.
+TEST_P(MergedEntriesTest, ANodeGetsHoldOfNobodyByGuessingWhenHeWasCreated) {
+  AddLocal("local", "ann", 100);
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET created_at = 7"));
+  Inbound inbound = Reported("web", 443, {{.Email = "ann", .Total = 5, .ChangedAt = Now - 10}});
+  auto settings = SettingsDocument::Parse(inbound.Settings.Text).value();
+  settings.ChangeClients([](json::object& entry) {
+    entry["created_at"] = 7;
+    return true;
+  });
+  inbound.Settings.Text = settings.Text();
+  Agrees = false;  // the node's entry stays there, and belongs to nobody here
+  EXPECT_EQ(Merge({inbound}), "");
+  EXPECT_EQ(Column("SELECT total_gb FROM clients"), "100");
+  EXPECT_EQ(Column("SELECT tag FROM inbounds JOIN client_inbounds ON inbound_id = inbounds.id"), "local");
+}
+
 // The node's operator takes clients off their inbound, and puts them on it again later. What he, or another
 // master, decides meanwhile is in no entry that is reported.
 TEST_P(MergedEntriesTest, WhoeverComesBackToANodeIsWhatWasDecidedOfHimLast) {

@@ -64,7 +64,7 @@ TEST(Ipv6AliasesTest, StandOnTheInterfaceWhileAnInboundWantsThem) {
     EXPECT_EQ(standing(), "fd00::2") << "another inbound still wants it";
     aliases.Set(2, {});
     EXPECT_EQ(standing(), "");
-    EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("add IPv6 alias fd00::4 on missing: ")));
+    EXPECT_THAT(test::NewWarnings(), ElementsAre(HasSubstr("alias IPv6 address fd00::4 onto missing: ")));
 
     std::set<Ipv6Alias> crowd;
     for (int i = 1; i <= 300; ++i) crowd.insert({fmt::format("fd00::2:{:x}", i), "lo"});
