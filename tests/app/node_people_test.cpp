@@ -305,7 +305,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::Detach:
         if (!isOn(*master_, place, person)) return;
         tell("{} leaves {}", person.Name, place.Tag);
-        person.On.erase(step.Where % places_.size());
+        leave(person, step.Where % places_.size());
         return ask(fmt::format("/clients/{}/detach", emailHere(person)), {{"inboundIds", {place.Id}}});
       case Deed::Delete:
         tell("{} is deleted", person.Name);
@@ -359,7 +359,7 @@ class NodePeopleTest : public test::NodePanelsTest {
       case Deed::DetachSome:
         tell("{} leave {}", names, place.Tag);
         for (Person* person : some)
-          if (isOn(*master_, place, *person)) person->On.erase(at);
+          if (isOn(*master_, place, *person)) leave(*person, at);
         return change("bulkDetach", {{"inboundIds", {place.Id}}});
       case Deed::DeleteSome:
         tell("{} are deleted", names);
@@ -649,6 +649,23 @@ class NodePeopleTest : public test::NodePanelsTest {
     return emails.empty() ? "" : emails.front();
   }
   std::string emailHere(const Person& person) const { return emailOn(*master_, person); }
+
+  // Whoever has got new keys at the node, of which the master hasn't heard, can't prove there any more that
+  // he is the same once he has left it. So nobody knows whether anything counts that was decided there.
+  void leave(Person& person, std::size_t place) {
+    person.On.erase(place);
+    const auto keyOn = [&](const RunningPanel& panel) {
+      return column(panel, "SELECT uuid FROM clients WHERE email = '" + emailOn(panel, person) + "'");
+    };
+    const auto here = keyOn(*master_), there = keyOn(*node_);
+    if (isFar(person) || there.empty() || here == there) return;
+    noteKeys(person, *master_, emailHere(person));
+    for (const auto& [key, name] : valueColumns)
+      for (const std::int64_t value : valuesOf(*master_, person, name))
+        if (const auto known = person.Values.find(key);
+            known != person.Values.end() && value != known->second)
+          person.Rivals[key] = value;
+  }
 
   void renewKeys(Person& person, const RunningPanel& panel) {
     const std::string email = emailOn(panel, person);

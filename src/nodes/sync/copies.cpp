@@ -164,10 +164,11 @@ Result<void> Copies::catchUp(const Node& node) {
 // The node may have gone back even farther than this panel, unless it has lost its marks: then it has
 // imported a backup, which may be the later one.
 Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, const std::string& guid,
-                                      runtime::Remote& remote, const runtime::TrafficSnapshot& report) {
+                                      runtime::Remote& remote, runtime::TrafficSnapshot& report) {
   const auto outdated = TRY(store::FindOutdatedMarks(sources_.Database, node.Id));
   if (!outdated) return {};
-  const auto& [masterGuid, marks] = *outdated;
+  const auto& [masterGuid, marks, isKnownHere] = *outdated;
+  report.IsForOlderCopy = isKnownHere;
   const std::string found = masterGuid == guid ? *report.Mark : TRY(remote.FetchMark(context, masterGuid));
   if (!found.empty() && store::CompareMarks(marks, found) == store::OlderCopy::There)
     return bringUpToDate(node, guid, marks, report);
@@ -176,7 +177,7 @@ Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, 
   return sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     // The usual comparison doesn't show a reset if the client had used his quota on another panel. An older
     // node refuses to tell.
-    if (told) TRY(store::MakeUpForResets(write, node.Id, report.Inbounds, *told));
+    if (told) TRY(store::MakeUpForResets(write, node.Id, report.Inbounds, *told, isKnownHere));
     return store::ForgetOutdatedMarks(write, node.Id);
   });
 }

@@ -56,7 +56,7 @@ class Copies {
                              const runtime::TrafficSnapshot& report);
   Result<void> catchUp(const Node& node);
   Result<void> useOutdatedMarks(const Context& context, const Node& node, const std::string& guid,
-                                runtime::Remote& remote, const runtime::TrafficSnapshot& report);
+                                runtime::Remote& remote, runtime::TrafficSnapshot& report);
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 

@@ -6,6 +6,7 @@
 #include "base/time/time.h"
 #include "model/clients/dates.h"
 #include "model/clients/rules.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/pushed_fields.h"
 #include "model/inbounds/tags.h"
 #include "nodes/selection.h"
@@ -75,7 +76,8 @@ class InboundPlanner {
   Result<void> findPeople();
   Result<void> keepSubIdsApart();
   Result<void> readOthers();
-  void recognize();
+  static bool hasJustLeft(const ReportedClient& client, const ClientRecord& record);
+  bool wasHere(const std::string& email) const;
   void chooseNames();
   Result<void> findNewcomers();
   void findMoved();
@@ -104,6 +106,7 @@ class InboundPlanner {
   std::vector<InboundRow>& rows_ = plan_.There.Inbounds;
   EntriesPlanner entries_;
   ClientsView view_;
+  std::unordered_set<std::string> successors_;  // who may have the names of clients who were deleted there
   std::map<std::int64_t, std::unordered_map<std::string, UnixMs>> moved_;  // when, by inbound id and email
 };
 
@@ -191,9 +194,8 @@ Result<void> InboundPlanner::findPeople() {
   std::vector<std::string> emails;
   for (const ReportedClient& client : plan_.There.Clients) emails.push_back(client.Row.Email);
   TRY(here_.ReadRows(handle_, std::move(emails)));
-  TRY(keepSubIdsApart());
-  recognize();
   TRY(readOthers());
+  TRY(keepSubIdsApart());
   chooseNames();
   TRY(findNewcomers());
   findMoved();
@@ -213,17 +215,53 @@ Result<void> InboundPlanner::keepSubIdsApart() {
   return {};
 }
 
+// Reads the clients whom the node has on inbounds where they aren't here. If they aren't on the node at all,
+// another master may have put them there. But a hacked node may also make them up, or report those who have
+// left it, so it has to know their keys of today.
 Result<void> InboundPlanner::readOthers() {
   std::vector<std::string> emails = KeysOf(plan_.People.Renamed);
+  std::unordered_map<std::string, const ReportedClient*> strangers;
+  for (const ReportedClient& client : plan_.There.Clients)
+    if (!here_.HasClient(client.Row.Email)) strangers.emplace(client.Row.Email, &client);
+  std::ranges::copy(KeysOf(strangers), std::back_inserter(emails));
   for (const InboundRow& row : rows_) {
-    if (!row.Settings || (row.Here && row.Settings->Text() == row.Here->Settings.Text)) continue;
+    if (!row.Settings) continue;
     for (const json::value& entry : row.Settings->Entries())
       if (std::string email = Trim(EmailOf(entry)); !here_.IsOn(row.Id, email))
         emails.push_back(std::move(email));
   }
-  for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails)))
+  for (const auto& [email, record] : TRY(store::ClientRecordsByEmail(handle_, emails))) {
     here_.Others[email] = ParseJsonObject(ToJson(ToClient(record)).Text).value_or(json::object());
+    if (here_.HasClient(email)) continue;
+    const bool isProved = std::ranges::any_of(rows_, [&](const InboundRow& row) {
+      return row.Settings && store::HasSameClient(*row.Settings, email, record, report_.IsForOlderCopy);
+    });
+    here_.HasProof |= isProved;
+    const ReportedClient* stranger = ValueIn(strangers, email).value_or(nullptr);
+    if (isProved || (stranger && hasJustLeft(*stranger, record))) continue;
+    if (record.SyncOrphanedAt && stranger && wasHere(email)) successors_.insert(email);
+    else here_.Foreign.insert(email);
+  }
   return {};
+}
+
+// Whether this panel took him off the node a moment ago, and he has got no new keys since. He still pays for
+// what he has used there.
+bool InboundPlanner::hasJustLeft(const ReportedClient& client, const ClientRecord& record) {
+  if (!client.Known || !client.Inbounds.empty() || client.Known->Row.Moved.empty()) return false;
+  const std::string& moved = client.Known->Row.Moved;
+  const UnixMs leftAt = ParseInteger(moved.substr(moved.rfind('/') + 1)).value_or(0);
+  const ValueDates dates = DatesOf(record);
+  return std::ranges::all_of(SharedCredentials, [&](const SharedCredential& credential) {
+    return dates.Of(credential.Key) <= leftAt;
+  });
+}
+
+// Whether a client who is on no inbound any more was made on one of the node's.
+bool InboundPlanner::wasHere(const std::string& email) const {
+  const auto row = here_.Rows.find(email);
+  return row != here_.Rows.end() &&
+         std::ranges::count(here_.Inbounds, row->second.InboundId, &Inbound::Id) > 0;
 }
 
 // Of whoever has another name there, the later one counts.
@@ -238,7 +276,7 @@ void InboundPlanner::chooseNames() {
     there["email"] = client.EmailThere;
     const bool isSeen = client.Known && client.Known->Row.RowId;
     const json::object seen{{"email", isSeen ? client.Known->Row.Email : ""}};
-    if (here == here_.Others.end() ||
+    if (here == here_.Others.end() || here_.IsForeign(name->first) || client.Inbounds.empty() ||
         !Rivals(there, here->second, isSeen ? &seen : nullptr, context_.Latest).CountsThere("email"))
       renamed.erase(name);
     else if (name->second.DecidedAt > context_.Latest) name->second.DecidedAt = 0;
@@ -264,7 +302,8 @@ Result<void> InboundPlanner::findNewcomers() {
     const ReportedClient& client = *others.at(email);
     const json::object* entry = client.FindEntry(email);
     const UnixMs created = entry ? CreationIn(*entry) : 0;
-    if (client.Row.SubId == record.SubID || !created || created == record.CreatedAt) continue;
+    const bool mayBeSame = client.Row.SubId == record.SubID || !created || created == record.CreatedAt;
+    if (here_.HasClient(email) ? mayBeSame : !successors_.contains(email)) continue;
     ClientTraffic& row = here_.Rows.at(email);
     const std::int64_t id = row.Id, inboundId = row.InboundId;
     row = client.Row;
@@ -274,24 +313,6 @@ Result<void> InboundPlanner::findNewcomers() {
     view_.Newcomers.insert(email);
   }
   return {};
-}
-
-// Whom the node has got from here is the same as on other panels, and so is one with the same credentials. A
-// second master of several nodes would otherwise have the latter on the first of them only. Of whoever has
-// got new credentials since the copy that this panel has gone back to, only his creation tells. Otherwise
-// that is no proof: a hacked node could guess it.
-void InboundPlanner::recognize() {
-  const auto& others = here_.Elsewhere;
-  for (const ReportedClient& client : plan_.There.Clients) {
-    const auto other = others.find(client.Row.Email);
-    if (other == others.end()) continue;
-    const bool isAlike = !client.Row.SubId.empty() && client.Row.SubId == other->second.SubId &&
-                         client.Row.UUID == other->second.UUID;
-    const json::object* entry = client.FindEntry(client.Row.Email);
-    const UnixMs created = entry ? CreationIn(*entry) : 0;
-    const bool isSame = view_.MayKnowMore && created && created == other->second.CreatedAt;
-    if (client.Known || isAlike || isSame) here_.Recognized.insert(client.Row.Email);
-  }
 }
 
 // Keeps in mind who was put on an inbound or taken off it, until the node has been seen to agree.
@@ -534,6 +555,7 @@ Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
   for (const EntriesPlan& entries : plan.Entries)
     if (!TRY(store::HasSettings(write, entries.Inbound->Id, entries.Inbound->Here->Settings.Text)))
       return false;
+  if (plan.Here.HasProof) return false;  // he may have got other keys since
   if (plan.Joining.empty()) return true;
   return TRY(store::ClientsElsewhere(write, node.Id, plan.Joining)).empty();
 }

@@ -1,5 +1,6 @@
 #include "nodes/sync/stored_node.h"
 
+#include "base/maps.h"
 #include "db/record.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/pending.h"
@@ -44,8 +45,7 @@ bool StoredNode::HasClient(const std::string& email) const {
 }
 
 bool StoredNode::IsRenewedByNodes(const std::string& email) const {
-  const auto elsewhere = Elsewhere.find(email);
-  return !Node.HasOtherCalendar && (elsewhere == Elsewhere.end() || !elsewhere->second.IsRenewedHere);
+  return !Node.HasOtherCalendar && !ValueIn(Elsewhere, email).value_or(false);
 }
 
 std::string StoredNode::OriginOf(const Inbound& reported) const {

@@ -10,6 +10,7 @@
 
 #include <unordered_set>
 
+#include "base/text/text.h"
 #include "model/node.h"
 #include "store/nodes/reports.h"
 #include "store/nodes/seen.h"
@@ -32,10 +33,8 @@ struct StoredNode {
   // Whether the client is elsewhere.
   bool IsShared(const std::string& email) const { return Elsewhere.contains(email); }
 
-  // Whether the client is only elsewhere, and somebody else on the node merely has the same email.
-  bool IsForeign(const std::string& email) const {
-    return IsShared(email) && !Recognized.contains(email) && !HasClient(email);
-  }
+  // Whether the client isn't on the node, and somebody else there merely has the same email.
+  bool IsForeign(const std::string& email) const { return !Foreign.empty() && Foreign.contains(Trim(email)); }
 
   // Whether this panel's own charge doesn't renew the client, so that its nodes do.
   bool IsRenewedByNodes(const std::string& email) const;
@@ -53,15 +52,18 @@ struct StoredNode {
 
   std::vector<store::NodeClient> Clients;  // ordered by id
   std::unordered_map<std::int64_t, std::unordered_set<std::string>> Attached;  // emails by inbound id
-  std::unordered_map<std::string, store::ClientElsewhere> Elsewhere;  // by email
+  std::unordered_map<std::string, bool> Elsewhere;  // see store::ClientsElsewhere
   std::unordered_map<std::string, ClientTraffic> Rows;  // by email; disabled also if the directory says so
 
   // The clients whom the node has on inbounds where they aren't here, as entries made from the directory, by
   // email. The plan reads them.
   std::unordered_map<std::string, json::object> Others;
 
-  // Emails of clients elsewhere who are the same people as those on the node. The plan finds them.
-  std::unordered_set<std::string> Recognized;
+  // The plan finds them.
+  std::unordered_set<std::string> Foreign;
+
+  // Whether the node has proved that it has somebody who isn't there according to this panel.
+  bool HasProof = false;
 };
 
 }  // namespace nodes

@@ -72,7 +72,7 @@ Result<std::set<std::string>> KeepSubIdsApart(db::Handle& handle, const StoredNo
     const bool isHis = holder && holder->SubID == subId;
     if (isHis || !names.IsSubIdOfOthers(subId, email) || !TRY(strangers.Have(subId))) continue;
     if (changed.insert(email).second) fresh = RandomLowerText(16);  // his claims follow each other
-    own[claim] = holder && !holder->SubID.empty() ? holder->SubID : fresh;
+    own[claim] = holder && here.HasClient(email) && !holder->SubID.empty() ? holder->SubID : fresh;
   }
   if (own.empty()) return changed;
   for (InboundRow* inbound : inbounds)

@@ -9,6 +9,7 @@
 #include "db/handle.h"
 #include "model/clients/dates.h"
 #include "model/inbounds/document.h"
+#include "store/directory/rows.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/reports.h"
 #include "store/traffic/counters.h"
@@ -19,6 +20,8 @@
 
 namespace store {
 namespace {
+
+using Settings = std::vector<SettingsDocument>;  // of the node's inbounds
 
 // A client of whom the node was told. Known is null if he has only come there since the copy was made.
 struct ToldClient {
@@ -84,15 +87,14 @@ Result<void> saveSums(Write& write, const std::vector<ToldClient>& clients) {
 // Returns those of the clients who are off there, by what they are called here, whom an operator has switched
 // off since the copy was made. He has dated their forms anew; a push from here that repeats how they were
 // ended by then has not.
-Result<std::vector<std::string>> switchedOff(Write& write, const std::vector<Inbound>& report,
+Result<std::vector<std::string>> switchedOff(Write& write, const Settings& there,
                                              const std::map<std::string, std::string>& off) {
   if (off.empty()) return std::vector<std::string>();
   std::unordered_map<std::string, UnixMs> dates;
-  for (const Inbound& inbound : report)
-    if (const auto settings = SettingsDocument::Parse(inbound.Settings.Text))
-      for (const auto& [here, there] : off)
-        if (const json::object* entry = settings->FindClient(there))
-          dates[here] = std::max(dates[here], DateOf(*entry));
+  for (const SettingsDocument& settings : there)
+    for (const auto& [email, emailThere] : off)
+      if (const json::object* entry = settings.FindClient(emailThere))
+        dates[email] = std::max(dates[email], DateOf(*entry));
   std::vector<std::string> decided;
   for (const auto& [email, date] : TRY((write.Query<std::string, UnixMs>(
            "SELECT email, updated_at FROM clients WHERE " + db::In(write, "email"), db::List(KeysOf(off))))))
@@ -102,8 +104,7 @@ Result<std::vector<std::string>> switchedOff(Write& write, const std::vector<Inb
 
 // Who was ended by his quota goes on with the next charge, unless an operator has disabled him since. That a
 // client's other nodes have no ResetCount tells them that he was corrected.
-Result<void> correct(Write& write, const std::vector<Inbound>& report,
-                     const std::vector<ToldClient>& clients) {
+Result<void> correct(Write& write, const Settings& settings, const std::vector<ToldClient>& clients) {
   std::vector<std::int64_t> corrected;
   std::map<std::string, std::string> off;
   std::vector<NodeClientTraffic> baselines;
@@ -115,7 +116,7 @@ Result<void> correct(Write& write, const std::vector<Inbound>& report,
     if (!here.Enable && !there.Enable && !IsEndedByLimits(there)) off[here.Email] = there.Email;
   }
   TRY(saveSums(write, clients));
-  TRY(SetClientsEnabled(write, TRY(switchedOff(write, report, off)), false));
+  TRY(SetClientsEnabled(write, TRY(switchedOff(write, settings, off)), false));
   TRY(db::Send(write,
                "UPDATE node_client_traffics SET up = 0, down = 0, reset_count = NULL WHERE " +
                    db::InNumbers(write, "client_id"),
@@ -151,10 +152,34 @@ std::string emailOf(const ClientGlobalTraffic& told, const NodeClient* known) {
   return known ? known->Email.value_or("") : told.Email;
 }
 
+Settings settingsOf(const std::vector<Inbound>& report) {
+  Settings settings;
+  for (const Inbound& inbound : report)
+    if (auto document = SettingsDocument::Parse(inbound.Settings.Text))
+      settings.push_back(*std::move(document));
+  return settings;
+}
+
+// Returns those of the clients who aren't on the node here, unless they have proved to be there.
+Result<std::unordered_set<std::string>> findStrangers(Write& write, std::int64_t nodeId,
+                                                      const Settings& settings,
+                                                      const std::vector<std::string>& emails,
+                                                      bool isOlderCopy) {
+  std::unordered_set<std::string> strangers(emails.begin(), emails.end());
+  for (const auto& [inboundId, attached] : TRY(AttachmentsOfNode(write, nodeId)))
+    for (const std::string& email : attached) strangers.erase(email);
+  for (const auto& [email, record] : TRY(ClientRecordsByEmail(write, emails)))
+    if (std::ranges::any_of(settings, [&](const SettingsDocument& there) {
+          return HasSameClient(there, email, record, isOlderCopy);
+        }))
+      strangers.erase(email);
+  return strangers;
+}
+
 }  // namespace
 
 Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vector<Inbound>& report,
-                             const std::vector<ClientGlobalTraffic>& told) {
+                             const std::vector<ClientGlobalTraffic>& told, bool isOlderCopy) {
   if (told.empty()) return {};
   std::unordered_map<std::string_view, const ClientTraffic*> there;
   std::unordered_set<std::int64_t> rows;
@@ -175,18 +200,20 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
   std::unordered_set<std::string> resetHere;  // since the copy was made; the node has yet to hear of it
   for (NodePendingReset& reset : TRY(PendingNodeResets(write, nodeId)))
     resetHere.insert(std::move(reset.Email));
+  const Settings settings = settingsOf(report);
+  const auto strangers = TRY(findStrangers(write, nodeId, settings, emails, isOlderCopy));
   const auto here = TRY(ClientTrafficsByEmail(write, emails));
   const auto beside = TRY(TrafficBesideNodes(write, emails));
   std::vector<ToldClient> clients;
   for (const auto& [one, before] : found) {
     const std::string email = emailOf(*one, before);
     const auto row = here.find(email);
-    if (row == here.end() || resetHere.contains(email)) continue;
+    if (row == here.end() || resetHere.contains(email) || strangers.contains(email)) continue;
     const ToldClient client{*one, *there.at(one->Email), row->second, before ? &before->Row : nullptr,
                             beside.at(email)};
     if (isReset(client)) clients.push_back(client);
   }
-  return clients.empty() ? Result<void>() : correct(write, report, clients);
+  return clients.empty() ? Result<void>() : correct(write, settings, clients);
 }
 
 }  // namespace store

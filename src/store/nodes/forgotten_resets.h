@@ -8,9 +8,9 @@
 
 namespace store {
 
-// Makes up for the resets of which `told` knows. Whatever the node has counted for these clients since then
-// is left to the merge of its report, which must follow.
+// Makes up for the resets of which `told` knows, for clients who are on the node here, or HasSameClient.
+// Whatever the node has counted for them since then is left to the merge of its report, which must follow.
 Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vector<Inbound>& report,
-                             const std::vector<ClientGlobalTraffic>& told);
+                             const std::vector<ClientGlobalTraffic>& told, bool isOlderCopy);
 
 }  // namespace store

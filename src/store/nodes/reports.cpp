@@ -1,11 +1,13 @@
 #include "store/nodes/reports.h"
 
-#include "base/json/json.h"
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "db/handle.h"
 #include "db/record.h"
 #include "model/clients/emails_of.h"
+#include "model/clients/shared.h"
 #include "model/inbounds/tags.h"
+#include "model/protocols/shadowsocks.h"
 #include "store/inbounds/rows.h"
 #include "store/inbounds/tags.h"
 #include "store/nodes/pending.h"
@@ -82,7 +84,7 @@ Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vecto
     if (!isKnown && !emails.contains(row.Email)) continue;
     NodeClientTraffic& next = found.emplace_back(NodeClientTraffic{.NodeId = nodeId,
                                                                    .Email = row.Email,
-                                                                   .ClientId = -row.Id,
+                                                                   .ClientId = -std::abs(row.Id),
                                                                    .RowId = row.Id,
                                                                    .Up = row.Up,
                                                                    .Down = row.Down,
@@ -311,20 +313,31 @@ Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> Attach
   return attached;
 }
 
-Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
-    db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails) {
-  std::unordered_map<std::string, ClientElsewhere> elsewhere;
+bool HasSameClient(const SettingsDocument& there, const std::string& email, const ClientRecord& row,
+                   bool isOlderCopy) {
+  const json::object* entry = there.FindClient(email);
+  if (!entry) return false;
+  if (isOlderCopy && row.CreatedAt && IntegerOf(At(*entry, "created_at")) == row.CreatedAt) return true;
+  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(there.Root(), "method"));
+  const auto isSame = [&](const SharedCredential& credential) {
+    const std::string& ours = row.*credential.Stored;
+    return ours.empty() || (hasOwnKeys && credential.Key == "password") ||
+           ours == FindText(*entry, credential.Key);
+  };
+  return !row.SubID.empty() && row.SubID == FindText(*entry, "subId") &&
+         std::ranges::all_of(SharedCredentials, isSame);
+}
+
+Result<std::unordered_map<std::string, bool>> ClientsElsewhere(db::Handle& handle, std::int64_t nodeId,
+                                                               const std::vector<std::string>& emails) {
+  std::unordered_map<std::string, bool> elsewhere;
   if (emails.empty()) return elsewhere;
-  for (auto& [email, uuid, subId, createdAt, isRenewedHere] :
-       TRY((handle.Query<std::string, std::string, std::string, UnixMs, bool>(
-           fmt::format("SELECT clients.email, clients.uuid, clients.sub_id, clients.created_at, "
-                       "link.inbound_id IN (SELECT id FROM inbounds WHERE {}) {} "
+  for (auto& [email, isRenewedHere] : TRY((handle.Query<std::string, bool>(
+           fmt::format("SELECT clients.email, link.inbound_id IN (SELECT id FROM inbounds WHERE {}) {} "
                        "NOT IN (SELECT id FROM inbounds WHERE node_id = ?) AND {}",
                        RenewedHere, isAttachedTo, db::In(handle, "clients.email")),
-           nodeId, db::List(emails))))) {
-    auto& client = elsewhere[std::move(email)];
-    client = {std::move(uuid), std::move(subId), createdAt, client.IsRenewedHere || isRenewedHere};
-  }
+           nodeId, db::List(emails)))))
+    elsewhere[std::move(email)] |= isRenewedHere;
   return elsewhere;
 }
 

@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "model/clients/record.h"
+#include "model/inbounds/document.h"
 #include "model/inbounds/inbound.h"
 #include "model/traffic/client.h"
 #include "model/traffic/rows.h"
@@ -92,16 +94,16 @@ Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, 
 Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(
     db::Handle& handle, std::int64_t nodeId);
 
-// A client that is attached to inbounds of other panels than a node.
-struct ClientElsewhere {
-  std::string UUID;
-  std::string SubId;
-  UnixMs CreatedAt = 0;
-  bool IsRenewedHere = false;  // because of one of these inbounds
-};
+// Whether a node's inbound proves that whom it calls `email` is the client with this row, though he isn't on
+// the node here: it has his keys of today. If this panel knows of itself that its database is an older copy,
+// he may have got new ones since, and the time at which he was created is enough. A hacked node could guess
+// that.
+bool HasSameClient(const SettingsDocument& there, const std::string& email, const ClientRecord& row,
+                   bool isOlderCopy);
 
-// Returns those of the clients who are elsewhere, too, by email.
-Result<std::unordered_map<std::string, ClientElsewhere>> ClientsElsewhere(
-    db::Handle& handle, std::int64_t nodeId, const std::vector<std::string>& emails);
+// Returns those of the clients who are also on inbounds of other panels than the node, by email, and whether
+// this panel renews them by itself because of that.
+Result<std::unordered_map<std::string, bool>> ClientsElsewhere(db::Handle& handle, std::int64_t nodeId,
+                                                               const std::vector<std::string>& emails);
 
 }  // namespace store

@@ -36,14 +36,15 @@ Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, s
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
                        const std::vector<std::string>& marks);
 
-// On the master, whose database is an older copy: the marks that the node may have, or all nodes, don't count
-// any more.
+// On the master, whose database is an older copy: the marks that its nodes may have don't count any more.
+// With a node, only that one says so.
 Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId = {});
 
 // The marks of which an older copy knows. They tell how old that is.
 struct OutdatedMarks {
   std::string MasterGuid;  // that the panel had then
   std::string Marks;
+  bool IsKnownHere = false;  // this panel knows of itself that it has gone back, as after an import
 };
 Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::int64_t nodeId);
 

@@ -14,16 +14,19 @@ Inbound Reported(const std::string& tag, std::int64_t port, const std::vector<Th
   json::array entries;
   std::vector<ClientTraffic> rows;
   for (const There& client : clients) {
+    const std::string& subId = client.SubId.empty() ? client.Email : client.SubId;
     entries.push_back(json::object{{"email", client.Email},
                                    {"enable", client.Enable},
                                    {"expiryTime", client.Expiry},
                                    {"reset", client.Reset},
+                                   {"subId", subId},
                                    {"totalGB", client.Total},
                                    {"updated_at", client.ChangedAt}});
     if (!client.Dates.empty()) entries.back().get_object()["dates"] = client.Dates;
     rows.push_back({.Id = client.RowId,
                     .Enable = client.Enable,
                     .Email = client.Email,
+                    .SubId = subId,
                     .Up = client.Up,
                     .Down = client.Down,
                     .ExpiryTime = client.Expiry,
@@ -87,7 +90,9 @@ std::shared_ptr<runtime::Remote> MergeTest::AddNode(const std::string& name) {
 }
 
 void MergeTest::AddLocal(const std::string& tag, const std::string& email, std::int64_t total) {
-  const json::object client{{"email", email}, {"enable", true}, {"totalGB", total}, {"expiryTime", 0}};
+  const std::string subId = Column("SELECT sub_id FROM clients WHERE email = '" + email + "'");
+  const json::object client{
+      {"email", email}, {"enable", true}, {"totalGB", total}, {"expiryTime", 0}, {"subId", subId}};
   const std::string settings = WrittenJson(json::object{{"clients", json::array{client}}});
   const std::int64_t id =
       db::Insert(Database(), Inbound{.Enable = true, .Protocol = "vless", .Settings = {settings}, .Tag = tag})

@@ -32,6 +32,7 @@ struct There {
   UnixMs ChangedAt = 0;
   std::int64_t RowId = 0;
   std::string Dates;  // of single values
+  std::string SubId;  // "": the email
 };
 
 // Returns an inbound as a node reports it. Its id there is the port.
@@ -43,7 +44,7 @@ class MergeTest : public StoreTest {
 
   std::shared_ptr<runtime::Remote> AddNode(const std::string& name);
 
-  // Adds an inbound of this panel itself.
+  // Adds an inbound of this panel itself. Who is new has no subscription id.
   void AddLocal(const std::string& tag, const std::string& email, std::int64_t total = 0);
 
   // Merges what the node reports. Returns "" or the error.

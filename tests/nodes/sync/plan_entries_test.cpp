@@ -211,7 +211,7 @@ TEST_P(MergedEntriesTest, WhoeverHasLeftANodeTakesAlongWhatWasDecidedThere) {
     return store::MarkNodeDirty(write, web.NodeID);
   }));
   const auto there = report({.Enable = false, .Total = 200, .Expiry = Now + Day, .ChangedAt = Now - 10},
-                            {{"id", "new"}, {"limitIp", 2}});
+                            {{"id", "leaked"}, {"limitIp", 2}});
   EXPECT_EQ(Merge(there), "");
   const auto values = [&](const char* table, const char* columns) {
     return Column(
@@ -220,10 +220,10 @@ TEST_P(MergedEntriesTest, WhoeverHasLeftANodeTakesAlongWhatWasDecidedThere) {
                     Now, Day, columns, table));
   };
   EXPECT_EQ(values("clients", "' ' || total_gb || ' ' || limit_ip || ' ' || uuid || group_name"),
-            "ann off 1 200 2 new bob off 1 200 2 new late off 1 300 3 new");
+            "ann off 1 200 2 leaked bob off 1 200 2 leaked late off 1 300 3 leaked");
   EXPECT_EQ(values("client_traffics", "' ' || total"), "ann off 1 200 bob off 1 200 late off 1 300");
   EXPECT_THAT(Column("SELECT settings FROM inbounds WHERE tag = 'local'"),
-              testing::HasSubstr(R"("id": "new")"));
+              testing::HasSubstr(R"("limitIp": 2)"));
   EXPECT_EQ(Column("SELECT settings FROM inbounds WHERE tag = 'web'"), "{}");
   ExpectRest(there);
 }
@@ -291,16 +291,19 @@ TEST_P(MergedEntriesTest, WhoeverComesBackToANodeIsWhatWasDecidedOfHimLast) {
   AddLocal("local", "ann");
   Inbound without = Reported("web", 443, clients(before));
   without.Settings.Text = R"({"clients":[]})";
+  for (ClientTraffic& row : without.ClientStats) row.SubId.clear();
   EXPECT_EQ(Merge({without}), "");
   EXPECT_EQ(Column("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id"), "ann");
   without.ClientStats[0].Email = "anna";
   EXPECT_EQ(Merge({without}), "");
-  EXPECT_EQ(Renamed, "ann to anna");
+  EXPECT_EQ(Renamed, "") << "the node has nobody any more who is also elsewhere";
 
   ASSERT_TRUE(Database().Execute("UPDATE clients SET updated_at = ? WHERE email = 'late'", Now - 5));
   std::vector<There> back = clients(after);
   back[0].Email = "anna";
+  back[0].SubId = "ann";
   EXPECT_EQ(Merge({Reported("web", 443, back)}), "");
+  EXPECT_EQ(Renamed, "ann to anna");
   EXPECT_EQ(Column(fmt::format("SELECT email || ' ' || CASE WHEN enable THEN 'on' ELSE 'off' END || ' ' || "
                                "((expiry_time - {}) / {}) FROM clients WHERE email <> 'late' ORDER BY email",
                                Now, Day)),

@@ -30,10 +30,12 @@ TEST_P(ForgottenResetsTest, OnlyWhatAClientHasUsedBesideHisNodesSinceHisResetIsT
       {"put there", {}, {.BesideUp = 130}, "100 "},
       {"put there from another node", {}, {.BesideUp = 5}, "100 ", 0, 95},
   };
+  const std::int64_t far = db::Insert(Database(), Inbound{.Tag = "far", .NodeID = 4}).value();
   std::vector<Told> told;
   Inbound inbound;
   for (const auto& [story, known, rest, after, renewals, elsewhere] : cases) {
-    ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = story, .Enable = true}));
+    const std::int64_t client = db::Insert(Database(), ClientRecord{.Email = story, .Enable = true}).value();
+    ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = client, .InboundId = far}));
     const std::int64_t id =
         db::Insert(Database(), ClientTraffic{.Enable = true, .Email = story, .Up = 100}).value();
     if (elsewhere) {
@@ -53,7 +55,8 @@ TEST_P(ForgottenResetsTest, OnlyWhatAClientHasUsedBesideHisNodesSinceHisResetIsT
         {.Id = isRenamed ? 8 : 100 + id, .Enable = true, .Email = told.back().Email, .ResetCount = renewals});
   }
   told.push_back({.Email = "has left the node"});
-  WriteDespiteFaults([&](store::Write& write) { return store::MakeUpForResets(write, 4, {inbound}, told); });
+  WriteDespiteFaults(
+      [&](store::Write& write) { return store::MakeUpForResets(write, 4, {inbound}, told, false); });
   for (const Case& one : cases)
     EXPECT_EQ(Column(fmt::format("SELECT client_traffics.up || ' ' || COALESCE(CAST(charged.up AS TEXT), '') "
                                  "FROM client_traffics LEFT JOIN node_client_traffics charged ON "

@@ -1,0 +1,125 @@
+// Somebody has taken over a node, and has it tell whatever he likes.
+#include <gmock/gmock.h>
+
+#include "app/nodes_fixture.h"
+#include "base/text/text.h"
+#include "support/ports.h"
+
+namespace {
+
+using test::RunningPanel;
+using testing::HasSubstr;
+using testing::Not;
+
+class HackedNodeTest : public test::NodePanelsTest {
+ protected:
+  void SetUp() override {
+    NodePanelsTest::SetUp();
+    if (IsSkipped()) return;
+    id_ = connect();
+    const RunningPanel& honest = StartPanel();
+    ids_ = {id_, connect(request(honest, honest.Port))};
+    far_ = addInbound(*master_, "far", test::FreePort(), id_);
+    const std::int64_t elsewhere = addInbound(*master_, "elsewhere", test::FreePort(), ids_[1]);
+    const std::int64_t local = addInbound(*master_, "local", test::FreePort());
+    add("accomplice", {far_, local});
+    add("left", {far_, local});
+    add("local", {local});
+    add("elsewhere", {elsewhere});
+    add("nowhere", {local});
+    call(*master_, "/clients/nowhere/detach", {{"inboundIds", {local}}});
+    settle();
+    call(*master_, "/clients/left/detach", {{"inboundIds", {far_}}});
+    settle();
+    call(*master_, "/clients/left/renewAccess", {});
+    // Who is added with others at once has the date of their creation.
+    execute(*master_, "UPDATE clients SET created_at = 7");
+  }
+
+  static void execute(const RunningPanel& panel, const std::string& sql) {
+    ASSERT_TRUE(panel.Panel->Wings.Storage.Database.Execute(sql)) << sql;
+  }
+
+  void add(const std::string& email, const json::array& inbounds) const {
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 1000}}}, {"inboundIds", inbounds}});
+  }
+
+  void settle(int runs = 4) const {
+    for (int i = 0; i < runs; ++i)
+      for (const std::int64_t id : ids_) {
+        probe(*master_, id);
+        master_->Panel->Wings.Nodes.Sync.Run(Context(), id, {.ClientIps = true, .GlobalTraffic = true});
+        master_->Panel->Wings.Traffic.Charge.EnforceLimits();
+      }
+  }
+
+  // All that the main panel has of those whose keys the node doesn't know.
+  std::vector<std::string> victims() const {
+    std::vector<std::string> all;
+    for (
+        const char* sql :
+        {"SELECT email || ' ' || sub_id || ' ' || uuid || ' ' || password || ' ' || total_gb || ' ' || "
+         "expiry_time || ' ' || limit_ip || ' ' || tg_id || CASE WHEN enable THEN ' on' ELSE ' off' END FROM "
+         "clients WHERE email <> 'accomplice' ORDER BY email",
+         "SELECT email || ' ' || up || ' ' || down || ' ' || total || ' ' || expiry_time || CASE WHEN enable "
+         "THEN ' on' ELSE ' off' END FROM client_traffics WHERE email <> 'accomplice' ORDER BY email",
+         "SELECT clients.email || ' on ' || inbounds.tag FROM clients JOIN client_inbounds ON client_id = "
+         "clients.id JOIN inbounds ON inbounds.id = inbound_id ORDER BY clients.email, inbounds.tag"})
+      for (std::string& row : column(*master_, sql)) all.push_back(std::move(row));
+    return all;
+  }
+
+  std::int64_t id_ = 0;
+  std::vector<std::int64_t> ids_;
+  std::int64_t far_ = 0;
+};
+
+TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
+  const std::vector<std::string> before = victims();
+  const std::string own = there("SELECT id || '' FROM inbounds").front();
+  for (const char* email : {"left", "local", "elsewhere", "nowhere"}) {
+    execute(*node_, fmt::format("DELETE FROM client_traffics WHERE email = '{}'", email));
+    execute(*node_, fmt::format("DELETE FROM clients WHERE email = '{}'", email));
+    call(*node_, "/clients/add",
+         {{"client",
+           {{"email", email},
+            {"enable", false},
+            {"totalGB", 1},
+            {"limitIp", 1},
+            {"tgId", 5},
+            {"expiryTime", 9}}},
+          {"inboundIds", {std::stoll(own)}}});
+  }
+  const std::string stranger = column(*master_, "SELECT sub_id FROM clients WHERE email = 'local'").front();
+  struct Lie {
+    const char* Story;
+    std::string Sql;
+  };
+  const Lie lies[] = {
+      {"they have used much", "UPDATE client_traffics SET up = 1000000000000"},
+      {"they were created together with one of its own",
+       "UPDATE inbounds SET settings = REPLACE(settings, '\"created_at\": ', '\"created_at\": 7, \"was\": "
+       "')"},
+      {"it has seen a later database", "UPDATE node_sync_marks SET marks = '9999999999999-later'"},
+      {"they have used nothing beside their nodes", "UPDATE client_global_traffics SET beside_up = 0"},
+      {"they have a stranger's subscription id",
+       "UPDATE inbounds SET settings = REPLACE(settings, '\"subId\": \"', '\"subId\": \"" + stranger +
+           "\", \"was\": \"')"},
+      {"their names have blanks",
+       "UPDATE inbounds SET settings = REPLACE(settings, '\"email\": \"', '\"email\": \" ')"},
+      {"it has no traffic rows of them", "DELETE FROM client_traffics WHERE email <> 'accomplice'"},
+  };
+  for (const auto& [story, sql] : lies) {
+    execute(*node_, sql);
+    settle(8);  // it may say so for long
+    EXPECT_EQ(Join(victims(), "\n"), Join(before, "\n")) << story;
+    const std::string known = Join(there("SELECT settings FROM inbounds"), "");
+    for (const std::string& secret : column(*master_, "SELECT uuid FROM clients WHERE email <> 'accomplice'"))
+      EXPECT_THAT(known, Not(HasSubstr(secret))) << story;
+  }
+}
+
+TEST_ON_BOTH_ENGINES(HackedNodeTest);
+
+}  // namespace
