@@ -672,6 +672,9 @@ class NodePeopleTest : public test::NodePanelsTest {
     tell("{} gets new keys{}", person.Name, &panel == master_ ? "" : " at the node");
     ask(panel, fmt::format("/clients/{}/renewAccess", email));
     noteKeys(person, panel, email);
+    if (&panel == node_ || isFar(person)) return;
+    for (Use& use : uses_)  // the node can't prove any more that it was he
+      if (use.Who == person.Name && use.Wanted == Charged::Once) use.Wanted = Charged::AtMostOnce;
   }
 
   static void noteKeys(Person& person, const RunningPanel& panel, const std::string& email) {
@@ -707,7 +710,9 @@ class NodePeopleTest : public test::NodePanelsTest {
       if (!person.Keys.contains(key)) continue;
       ClientTraffic traffic = bytesOf(uses_.size());
       traffic.Email = email;
-      uses_.push_back({person.Name, person.IsReset ? Charged::AtMostOnce : Charged::Once});
+      const bool isProved = &panel == master_ || isFar(person) ||
+                            !column(*master_, "SELECT uuid FROM clients WHERE uuid = '" + key + "'").empty();
+      uses_.push_back({person.Name, person.IsReset || !isProved ? Charged::AtMostOnce : Charged::Once});
       tell("{} makes use {} {} as {}", person.Name, uses_.size(), where, email);
       EXPECT_TRUE(panel.Panel->Wings.Traffic.Charge.AddTraffic({}, {traffic}));
       return;
