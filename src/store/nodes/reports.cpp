@@ -318,10 +318,14 @@ bool HasSameClient(const SettingsDocument& there, const std::string& email, cons
   const json::object* entry = there.FindClient(email);
   if (!entry) return false;
   if (isOlderCopy && row.CreatedAt && IntegerOf(At(*entry, "created_at")) == row.CreatedAt) return true;
-  const bool hasOwnKeys = Shadowsocks2022KeyBytes(FindText(there.Root(), "method"));
+  // In Shadowsocks 2022 he has another password on each inbound. Then another credential has to tell, unless
+  // he has none.
+  const std::string_view method = FindText(there.Root(), "method");
+  const bool hasOwnPassword =
+      Shadowsocks2022KeyBytes(method) && (!row.UUID.empty() || ValidShadowsocks2022Key(method, row.Password));
   const auto isSame = [&](const SharedCredential& credential) {
     const std::string& ours = row.*credential.Stored;
-    return ours.empty() || (hasOwnKeys && credential.Key == "password") ||
+    return ours.empty() || (hasOwnPassword && credential.Key == "password") ||
            ours == FindText(*entry, credential.Key);
   };
   return !row.SubID.empty() && row.SubID == FindText(*entry, "subId") &&

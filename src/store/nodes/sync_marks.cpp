@@ -10,10 +10,9 @@ namespace {
 
 constexpr std::int64_t thisPanel = 0;
 constexpr const char* none = "-";
-// Marks that begin with these are forgotten.
-constexpr const char* outdated = "outdated ";
-constexpr const char* outdatedByNode = "outdated? ";
-constexpr const char* areOutdated = "marks LIKE 'outdated%'";
+
+// Marks that begin with this are forgotten. "?" follows if only the node says that they are outdated.
+constexpr std::string_view outdated = "outdated";
 
 // A mark is the time at which it was made, and a random text.
 UnixMs timeOf(std::string_view mark) { return ParseInteger(mark.substr(0, mark.find('-'))).value_or(0); }
@@ -46,7 +45,7 @@ std::string NextMark(const std::string& found, UnixMs now) {
 
 Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId) {
   std::string marks = TRY(find(handle, ownGuid, nodeId));
-  return marks.starts_with("outdated") ? "" : std::move(marks);
+  return marks.starts_with(outdated) ? "" : std::move(marks);
 }
 
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
@@ -60,24 +59,26 @@ Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t no
 // Copies of earlier versions have no other columns.
 Result<void> OutdateMarks(db::Handle& handle, std::optional<std::int64_t> nodeId) {
   return handle.Execute(
-      fmt::format("UPDATE node_sync_marks SET marks = '{}' || marks WHERE node_id {} ? AND marks <> '' AND "
-                  "NOT ({})",
-                  nodeId ? outdatedByNode : outdated, nodeId ? "=" : "<>", areOutdated),
+      fmt::format("UPDATE node_sync_marks SET marks = '{0}{1} ' || marks WHERE node_id {2} ? AND "
+                  "marks <> '' AND marks NOT LIKE '{0}%'",
+                  outdated, nodeId ? "?" : "", nodeId ? "=" : "<>"),
       nodeId.value_or(thisPanel));
 }
 
 Result<std::optional<OutdatedMarks>> FindOutdatedMarks(db::Handle& handle, std::int64_t nodeId) {
   const auto found = TRY((handle.Query<std::string, std::string>(
-      fmt::format("SELECT master_guid, marks FROM node_sync_marks WHERE node_id = ? AND {}", areOutdated),
+      fmt::format("SELECT master_guid, marks FROM node_sync_marks WHERE node_id = ? AND marks LIKE '{}%'",
+                  outdated),
       nodeId)));
   if (found.empty()) return std::nullopt;
   const auto& [guid, marks] = found.front();
-  return OutdatedMarks{guid, marks.substr(marks.find(' ') + 1), marks.starts_with(outdated)};
+  return OutdatedMarks{guid, marks.substr(marks.find(' ') + 1), marks.at(outdated.size()) == ' '};
 }
 
 Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId) {
   return write.Execute(
-      fmt::format("UPDATE node_sync_marks SET marks = '' WHERE node_id = ? AND {}", areOutdated), nodeId);
+      fmt::format("UPDATE node_sync_marks SET marks = '' WHERE node_id = ? AND marks LIKE '{}%'", outdated),
+      nodeId);
 }
 
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {
