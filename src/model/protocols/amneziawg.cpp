@@ -85,9 +85,7 @@ Result<void> checkSubnets(const AmneziaWGServer& server) {
 Result<void> check(const AmneziaWGServer& server) {
   TRY(ValidateServerObfuscation(server));
   TRY(checkSubnets(server));
-  for (const auto& [key, name] : {std::pair("externalInterface", &server.ExternalInterface),
-                                  std::pair("ipv6ExternalInterface", &server.IPv6ExternalInterface)})
-    if (!name->empty()) TRY(Blame({key}, Wrap(ValidateInterfaceName(*name), "{}", key)));
+  TRY(ValidateInterfaces(server));
   for (const auto& [name, value] : ToStoredForm(server))
     if (value.is_string()) TRY(ValidateConfigValue(name, value.get_string()));
   if (server.MTU != 0) TRY(ValidateMTU(server.MTU));
@@ -159,6 +157,13 @@ Result<void> ValidateInterfaceName(std::string_view name) {
   return Fail(
       "invalid interface name {}: must be 1-15 characters of letters, digits, '.', '_', '@', ':' or '-'",
       Quoted(name));
+}
+
+Result<void> ValidateInterfaces(const AmneziaWGServer& server) {
+  for (const auto& [key, name] : {std::pair("externalInterface", &server.ExternalInterface),
+                                  std::pair("ipv6ExternalInterface", &server.IPv6ExternalInterface)})
+    if (!name->empty()) TRY(Blame({key}, Wrap(ValidateInterfaceName(*name), "{}", key)));
+  return {};
 }
 
 AmneziaWGServer DefaultAmneziaWGServer() {

@@ -41,6 +41,9 @@ Result<void> ValidateMTU(std::int64_t mtu);
 // Fails unless the name fits an interface of the host and the commands that get it.
 Result<void> ValidateInterfaceName(std::string_view name);
 
+// Fails unless that is true for the host's interfaces that the server names.
+Result<void> ValidateInterfaces(const AmneziaWGServer& server);
+
 // Returns nullopt if the settings have no "server". Fails if it is malformed.
 Result<std::optional<AmneziaWGServer>> AmneziaWGServerOf(const json::value& settings);
 

@@ -37,6 +37,7 @@ Result<std::optional<Instance>> InstanceFromInbound(const Inbound& inbound) {
   const json::value settings = TRY(ParseJson(inbound.Settings.Text));
   auto server = TRY(AmneziaWGServerOf(settings));
   if (!server) return Fail("its settings have no server");
+  TRY(ValidateInterfaces(*server));  // they may come from a backup, and end in commands
   std::vector<Peer> peers = TRY(readPeers(settings));
   if (peers.empty()) return std::nullopt;
   return Instance{.Id = inbound.Id,
