@@ -7,6 +7,8 @@
 #include "app/core_panel_fixture.h"
 #include "base/files/files.h"
 #include "base/text/text.h"
+#include "core/program/executable.h"
+#include "net/certificates.h"
 #include "store/inbounds/rows.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -20,8 +22,10 @@ using test::RunningPanel;
 using testing::AllOf;
 using testing::AnyOf;
 using testing::Contains;
+using testing::ElementsAre;
 using testing::Field;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 class ForeignBackupTest : public test::PanelTest {
@@ -46,6 +50,14 @@ class ForeignBackupTest : public test::PanelTest {
 
   db::Database& database() const { return source->Panel->Wings.Storage.Database; }
 
+  // Changes the template without the checks that forms make.
+  void changeTemplate(const std::function<void(json::object& config)>& change) const {
+    store::Settings& settings = source->Panel->Wings.Storage.Settings;
+    json::object config = Json(settings.GetXrayConfigTemplate().value()).as_object();
+    change(config);
+    ASSERT_TRUE(settings.SetString("xrayTemplateConfig", CompactJson(config)));
+  }
+
   // Returns the new inbound's id.
   std::int64_t add(json::object inbound) const {
     inbound.insert({{"enable", true}, {"port", test::FreePort()}});
@@ -68,6 +80,8 @@ class ForeignBackupTest : public test::PanelTest {
     ASSERT_TRUE(target->Panel->Wings.Core.Xray.IsXrayRunning());
   }
 
+  json::value coreConfig() const { return Json(ReadFile(core::GetConfigPath(target->Environment)).value()); }
+
   core::RefusedInbounds leftOut() const {
     return target->Panel->Wings.Host.Monitor.CurrentStatus().Xray.LeftOut;
   }
@@ -75,6 +89,7 @@ class ForeignBackupTest : public test::PanelTest {
   const std::string path = std::getenv("PATH");
   const test::TemporaryFolder tools;
   const std::string calls = tools / "calls";
+  const test::TemporaryFolder elsewhere;
   std::optional<test::StandinCore> standin;
   RunningPanel* source = nullptr;
   RunningPanel* target = nullptr;
@@ -131,6 +146,72 @@ TEST_P(ForeignBackupTest, NamesOfInterfacesReachNoCommand) {
   for (const std::string& line : lines)
     EXPECT_THAT(line, AnyOf("", "ip -6 -force -batch -", StartsWith("modprobe "), HasSubstr(odd),
                             testing::MatchesRegex("addr del fd00:[0-9]+::2/128 dev lo")));
+}
+
+TEST_P(ForeignBackupTest, TheCoreWritesNoFileOfOthers) {
+  const std::string lock = elsewhere / "composer.lock";
+  ASSERT_TRUE(WriteFile(lock, "somebody's"));
+  const std::string file = elsewhere / "file";
+  const json::object tls{{"masterKeyLog", file}, {"MASTERKEYLOG", file}, {"ma\u017fter\u212aeyLog", file}};
+  const json::object stream{{"network", "tcp"}, {"security", "tls"}, {"tlsSettings", tls}};
+  changeTemplate([&](json::object& config) {
+    config["log"] = {
+        {"access", file + std::string("\0/.", 3)}, {"acce\u017f\u017f", file}, {"error", file + "\\."}};
+    config["env"] = {{"xray.location.asset", elsewhere.Path()}};
+    config["geodata"] =
+        Json(R"({"cron": "@every 1s", "assets": [{"url": "https://a.test", "file": "a.dat"}]})");
+    config["api"].as_object()["listen"] = elsewhere / "composer";
+    config["outbounds"].as_array().push_back(
+        {{"tag", "other"}, {"protocol", "freedom"}, {"streamSettings", stream}});
+    config["inbounds"].as_array().push_back({{"tag", "own"},
+                                             {"listen", "127.0.0.1"},
+                                             {"port", test::FreePort()},
+                                             {"protocol", "vless"},
+                                             {"settings", Json(R"({"decryption": "none"})")},
+                                             {"streamSettings", stream}});
+  });
+  add({});
+  ASSERT_TRUE(database().Execute("UPDATE inbounds SET stream_settings = ?", CompactJson(stream)));
+  const std::int64_t onSocket = add({});
+  ASSERT_TRUE(database().Execute("UPDATE inbounds SET listen = ? WHERE id = ?", elsewhere / "composer,0777",
+                                 onSocket));
+  restore();
+
+  json::value config = coreConfig();
+  config.as_object().erase("env");
+  EXPECT_THAT(CompactJson(config), Not(HasSubstr(elsewhere.Path())));
+  EXPECT_EQ(config.at("geodata").at("assets"), json::array());
+  EXPECT_THAT(leftOut(), ElementsAre(Field(&RefusedPart::Reason, HasSubstr("belongs to another program"))));
+  EXPECT_EQ(ReadFile(lock).value(), "somebody's");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(elsewhere.Path()), {}), 1);
+}
+
+TEST_P(ForeignBackupTest, WhatIsOddButHarmlessGoesOn) {
+  const std::string socket = elsewhere / "web server.sock,0666";
+  const std::string certificate = elsewhere / "any where.pem";
+  const net::KeyPair pair = net::SelfSigned({"a.test"}).value();
+  ASSERT_TRUE(WriteFile(certificate, pair.CertificatePem + pair.KeyPem));
+  const json::value downloads =
+      Json(R"({"cron": "0 4 * * *", "assets": [{"file": "my lists/Own.DAT", "url": "https://a.test"}]})");
+  changeTemplate([&](json::object& config) {
+    config["log"] = {{"access", "/srv/my logs/core access"}};
+    config["env"] = {{"xray.buf.readv", "enable"}};
+    config["geodata"] = downloads;
+  });
+  add({{"listen", socket}});
+  const json::object files{{"certificateFile", certificate}, {"keyFile", certificate}};
+  add({{"streamSettings",
+        json::object{{"network", "tcp"},
+                     {"security", "tls"},
+                     {"tlsSettings", json::object{{"certificates", json::array{files}}}}}}});
+  restore();
+
+  EXPECT_THAT(leftOut(), testing::IsEmpty());
+  const json::value config = coreConfig();
+  EXPECT_EQ(FindText(config.at("log"), "access"), target->Environment.GetLogFolder() + "/core access");
+  EXPECT_EQ(config.at("env"), Json(R"({"xray.buf.readv": "enable"})"));
+  EXPECT_EQ(config.at("geodata"), downloads);
+  EXPECT_THAT(CompactJson(config), AllOf(HasSubstr(socket), HasSubstr(certificate)));
 }
 
 TEST_ON_BOTH_ENGINES(ForeignBackupTest);

@@ -14,6 +14,14 @@ void visitInside(json::value& value, const std::function<void(std::string_view, 
 
 }  // namespace
 
+std::string FoldedKey(std::string_view key) {
+  std::string folded = LowerAscii(key);
+  for (const auto& [letter, plain] : {std::pair<std::string_view, char>("ſ", 's'), {"\u212A", 'k'}})
+    for (std::size_t at; (at = folded.find(letter)) != folded.npos;)
+      folded.replace(at, letter.size(), 1, plain);
+  return folded;
+}
+
 const json::value& FirstOf(const json::value& parent, std::string_view key) {
   static const json::value missing;
   const auto elements = Elements(parent, key);

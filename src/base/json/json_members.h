@@ -15,6 +15,10 @@ const json::value& At(const Json& parent, std::string_view key) {
   return member ? *member : missing;
 }
 
+// Returns the name of a member as the core compares it: in lower case, and with "ſ" and the Kelvin sign as
+// "s" and "k".
+std::string FoldedKey(std::string_view key);
+
 // Returns null unless the member is an array with an element.
 const json::value& FirstOf(const json::value& parent, std::string_view key);
 

@@ -5,10 +5,24 @@
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "core/assembly/steps.h"
+#include "model/stream/rules.h"
 #include "store/inbounds/tags.h"
 #include "store/panel/lead.h"
 
 namespace core {
+namespace {
+
+// Those of the template. Stored ones are without, see ToCoreForm.
+void dropKeyLogs(std::vector<InboundConfig>& inbounds) {
+  for (InboundConfig& inbound : inbounds) {
+    Result<json::object> stream = ParseJsonObject(inbound.StreamSettings.Text);
+    if (!stream) continue;
+    DropKeyLogs(*stream);
+    inbound.StreamSettings.Text = SortedJson(*stream);
+  }
+}
+
+}  // namespace
 
 void Builder::keepOut(store::CoreData& data) const {
   const std::set<std::int64_t> rows = hooks_.KeptOut();
@@ -26,6 +40,8 @@ Result<Config> Builder::build(store::CoreData data) const {
   Draft draft = TRY(Draft::Open(data.Template));
 
   ResolveXrayLogPaths(draft.Log, sources_.LogFolder);
+  KeepDownloadsInPlace(draft.Rest);
+  dropKeyLogs(draft.Inbounds);
   EnsureAPIServices(draft.API);
   EnsureStats(draft.Rest.Stats);
   EnsureStatsPolicy(draft.Policy, draft.Inbounds);

@@ -206,6 +206,7 @@ void leaveUdpToTransport(json::value& settings, const json::value& stream) {
 void rewriteStream(json::object& stream, const std::string& tag) {
   CleanInboundStream(stream, tag);
   KeepUpgradesToHttp1(stream);
+  DropKeyLogs(stream);
   dropClientSideXhttp(stream);
   if (json::object* hysteria = FindObject(stream, "hysteriaSettings"))
     (*hysteria)["version"] = hysteriaVersion;

@@ -2,6 +2,7 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/config/canonical.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
@@ -44,6 +45,7 @@ void nameProtocol(json::object& outbound) {
 void mendTunnel(json::object& settings) {
   // As root, the core would make a network device of its own and switch off the machine's reverse path
   // filter for good, even when it only tests a configuration.
+  UnifyKey(settings, "noKernelTun");
   settings["noKernelTun"] = true;
   // By default the core takes any address of the server, and most machines have no IPv6.
   if (FindText(settings, "domainStrategy").empty()) settings["domainStrategy"] = "ForceIPv4v6";
@@ -98,6 +100,8 @@ void mendMasks(json::object& stream) {
 }  // namespace
 
 json::object OutboundForCore(json::object outbound) {
+  for (const std::string_view key : {"protocol", "settings", "streamSettings"}) UnifyKey(outbound, key);
+  DropKeyLogs(outbound);
   if (json::object* stream = FindObject(outbound, "streamSettings")) {
     LiftXhttpSessionIDKeys(*stream);
     KeepUpgradesToHttp1(*stream);

@@ -62,10 +62,28 @@ void ResolveXrayLogPaths(json::value& log, const std::string& folder) {
     json::value* path = UnifyKey(*section, key);
     if (!path || !path->is_string()) continue;
     const std::string given = Trim(path->get_string());
+    if (given.empty() || EqualIgnoringCase(given, "none")) continue;
     const std::string name = fileName(given);
-    if (name.empty() || EqualIgnoringCase(given, "none")) continue;
-    *path = (std::filesystem::path(folder) / name).lexically_normal().string();
+    *path = name.empty() ? "none" : (std::filesystem::path(folder) / name).lexically_normal().string();
   }
+}
+
+void KeepDownloadsInPlace(Config& config) {
+  json::value geodata = ParseJson(config.Geodata.Text).value_or(nullptr);
+  const json::value env = ParseJson(config.Env.Text).value_or(nullptr);
+  json::value* assets = geodata.is_object() ? UnifyKey(geodata.get_object(), "assets") : nullptr;
+  if (!assets || !assets->is_array()) return;
+  const bool isElsewhere = FindMember(env, "XRAY_LOCATION_ASSET") || FindMember(env, "xray.location.asset");
+  const auto mayGo = [&](json::value& asset) {
+    if (!asset.is_object()) return false;
+    return isElsewhere || !LowerAscii(TextOf(UnifyKey(asset.get_object(), "file"))).ends_with(".dat");
+  };
+  json::array& list = assets->get_array();
+  const auto kept = std::remove_if(list.begin(), list.end(), mayGo);
+  if (kept != list.end())
+    logger::Warning("geodata: the core downloads only .dat files, and only into the panel's folder for them");
+  list.erase(kept, list.end());
+  config.Geodata.Text = SortedJson(geodata);
 }
 
 void EnsureAPIServices(json::value& api) {
@@ -76,6 +94,8 @@ void EnsureAPIServices(json::value& api) {
   for (const json::value service : {"HandlerService", "StatsService", "RoutingService"})
     if (std::ranges::find(services, service) == services.end()) services.push_back(service);
   (*section)["services"] = std::move(services);
+  // On a Unix socket nobody would answer the panel.
+  if (TextOf(UnifyKey(*section, "listen")).starts_with('/')) section->erase("listen");
 }
 
 void EnsureStats(RawJson& stats) {

@@ -7,9 +7,14 @@
 namespace core {
 
 // Redirects the core's access and error logs into `folder`, keeping the file names that the operator chose.
+// There is no log where his path ends in none.
 void ResolveXrayLogPaths(json::value& log, const std::string& folder);
 
-// Enables the gRPC services that the panel calls.
+// Keeps the core from replacing anything but the panel's geodata files by what it downloads. The variables in
+// "env" could lead it to any folder.
+void KeepDownloadsInPlace(Config& config);
+
+// Enables the gRPC services that the panel calls, where it calls them.
 void EnsureAPIServices(json::value& api);
 
 // Enables the core's counters, without which no client would ever reach a quota.

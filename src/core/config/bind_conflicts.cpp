@@ -86,10 +86,14 @@ int bindError(const std::string& address, std::int64_t port, Transports transpor
   return ::bind(socket.Get(), where->ai_addr, where->ai_addrlen) == 0 ? 0 : errno;
 }
 
-Result<void> checkSocketFolder(const std::string& path) {
+Result<void> checkSocketPath(const std::string& path) {
   std::error_code error;
-  if (std::filesystem::exists(std::filesystem::path(path).parent_path(), error) || error) return {};
-  return FailAt({"listen"}, "can't bind {}: its folder does not exist", path);
+  if (!std::filesystem::exists(std::filesystem::path(path).parent_path(), error) && !error)
+    return FailAt({"listen"}, "can't bind {}: its folder does not exist", path);
+  // The core locks this file, which empties it, and deletes it at its end.
+  const std::string lock = path + ".lock";
+  if (const auto size = std::filesystem::file_size(lock, error); error || size == 0) return {};
+  return FailAt({"listen"}, "can't bind {}: {} belongs to another program", path, lock);
 }
 
 // Reads "host:port" as the core does. A port that is missing or has a service's name becomes 0.
@@ -176,7 +180,7 @@ bool MayBind(const InboundConfig& inbound) {
 
 Result<void> TryBind(const InboundConfig& inbound) {
   if (const std::string path = SocketPathOf(inbound); !path.empty())
-    return path.starts_with('/') ? checkSocketFolder(path) : Result<void>();
+    return path.starts_with('/') ? checkSocketPath(path) : Result<void>();
   // A TUN device has no socket, and a transparent proxy may bind any address.
   if (inbound.Port <= 0 || inbound.Protocol == "tun" || UsesTproxy(inbound)) return {};
   const Socket socket = socketOf(inbound);

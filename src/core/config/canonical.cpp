@@ -2,7 +2,7 @@
 
 #include <boost/json/basic_parser_impl.hpp>
 
-#include "base/text/text.h"
+#include "base/json/json_members.h"
 
 namespace core {
 namespace {
@@ -122,8 +122,9 @@ std::optional<std::string> CanonicalJson(std::string_view text) {
 
 json::value* UnifyKey(json::object& object, std::string_view key) {
   std::vector<std::string> variants;
+  const std::string folded = FoldedKey(key);
   for (const auto& member : object)
-    if (member.key() != key && EqualIgnoringCase(member.key(), key)) variants.emplace_back(member.key());
+    if (member.key() != key && FoldedKey(member.key()) == folded) variants.emplace_back(member.key());
   std::ranges::sort(variants);
   for (const std::string& variant : variants) {
     if (!object.contains(key)) object.insert_or_assign(key, json::value(object.at(variant)));

@@ -40,15 +40,8 @@ void replaceAll(std::string& text, std::string_view from, char to) {
   if (done) text = std::move(result.append(text, done));
 }
 
-// The core matches member names under Unicode case folding, where "ſ" is an "s" and the Kelvin sign a "k".
-std::string foldCase(std::string_view name) {
-  std::string folded = LowerUnicode(name);
-  replaceAll(folded, "ſ", 's');
-  return folded;
-}
-
 bool refersToMachine(std::string_view name, const json::value& value) {
-  const std::string folded = foldCase(name);
+  const std::string folded = FoldedKey(name);
   if (std::ranges::count(pathMembers, folded)) return true;
 
   // The tag of another outbound. The core would follow one that leads back to this outbound without end.

@@ -129,6 +129,13 @@ void KeepUpgradesToHttp1(json::object& stream) {
   if (alpn && !alpn->empty()) *alpn = json::array(1, "http/1.1");
 }
 
+void DropKeyLogs(json::object& settings) {
+  VisitObjects(settings, [](std::string_view, json::object& part) {
+    for (auto member = part.begin(); member != part.end();)
+      member = FoldedKey(member->key()) == "masterkeylog" ? part.erase(member) : std::next(member);
+  });
+}
+
 std::string WithoutEarlyData(std::string_view path) {
   const std::size_t question = path.find('?');
   if (question == path.npos) return std::string(path);

@@ -40,6 +40,9 @@ Result<void> ValidateXDriveStorage(const json::value& stream);
 // once the ends agree on anything else, nothing passes. Leaves an empty one as it is.
 void KeepUpgradesToHttp1(json::object& stream);
 
+// Removes each "masterKeyLog": the core appends the keys of its connections to whatever file that names.
+void DropKeyLogs(json::object& settings);
+
 // Returns the path without "ed" in its query, or "/" if that was all. With it, clients of HTTPUpgrade send
 // before the server has answered, and the core often loses that.
 std::string WithoutEarlyData(std::string_view path);

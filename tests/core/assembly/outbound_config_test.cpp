@@ -17,6 +17,8 @@ TEST(OutboundConfigTest, TheCoreGetsAFormThatItTakes) {
                                                  "domainStrategy": "ForceIPv4v6"}})"},
       {R"({"protocol": "wireguard", "settings": {"domainStrategy": "ForceIPv6"}})",
        R"({"protocol": "wireguard", "settings": {"noKernelTun": true, "domainStrategy": "ForceIPv6"}})"},
+      {R"({"PROTOCOL": "wireguard", "\u017fettings": {"no\u212aernelTun": false, "nokerneltun": false}})",
+       R"({"protocol": "wireguard", "settings": {"noKernelTun": true, "domainStrategy": "ForceIPv4v6"}})"},
 
       // What looks for an outbound's protocol knows one name.
       {R"({"protocol": "Direct"})", R"({"protocol": "freedom"})"},

@@ -30,9 +30,10 @@ TEST(SectionsTest, LogFilesGoIntoThePanelsFolder) {
           R"({"access": "/var/log/panel/a.log", "error": "none"})"},
          {R"({"ACCESS": "b", "access": "a"})", R"({"access": "/var/log/panel/a"})"},
          {R"({"access": "  ", "error": "None"})", R"({"access": "  ", "error": "None"})"},
-         {R"({"access": "..", "error": "//"})", R"({"access": "..", "error": "//"})"},
-         {R"({"access": "a/./", "error": 5, "loglevel": "x"})",
-          R"({"access": "a/./", "error": 5, "loglevel": "x"})"},
+         {R"({"access": "..", "error": "//"})", R"({"access": "none", "error": "none"})"},
+         {R"({"access": "/etc/a\u0000/.", "acce\u017f\u017f": "/etc/b", "error": "/etc/c\\."})",
+          R"({"access": "none", "error": "none"})"},
+         {R"({"error": 5, "loglevel": "x"})", R"({"error": 5, "loglevel": "x"})"},
          {"[]", "[]"},
          {"null", "null"}});
 }
