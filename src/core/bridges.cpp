@@ -1,6 +1,7 @@
 #include "core/bridges.h"
 
 #include "base/logging/logger.h"
+#include "core/config/own_outbounds.h"
 #include "core/live/apply.h"
 #include "net/listen_trial.h"
 
@@ -14,6 +15,13 @@ Result<std::string> outboundOf(const Run& run, const std::string& tag) {
   if (!balancer.Override.empty()) return balancer.Override;
   if (balancer.Selected.empty()) return Fail("balancer [{}] selects no outbound", tag);
   return balancer.Selected.front();
+}
+
+// Returns the outbound as the operator wrote it, should clients have another in its place.
+std::string asWritten(const Run& run, const std::string& tag) {
+  const auto outbounds = ParseJson(run.Process->GetConfig()->OutboundConfigs.Text);
+  std::string copy = CopyOf(tag, "");
+  return OutboundTagExists(outbounds.value_or(nullptr), copy) ? copy : tag;
 }
 
 // One of the core's spare bridges: an inbound whose rule leads to the outbound. It is closed with this
@@ -59,7 +67,7 @@ void OutboundBridges::With(const std::string& tag,
   const auto outbound = run ? outboundOf(**run, tag) : tl::unexpected(run.error());
   if (!outbound) return work("");
   const Bridge bridge(**run);
-  const Result<std::string> proxy = bridge.Open(loader_, *outbound);
+  const Result<std::string> proxy = bridge.Open(loader_, asWritten(**run, *outbound));
   if (!proxy) logger::Debug("no bridge to outbound [{}]: {}", tag, proxy.error().Text);
   work(proxy.value_or(""));
 }

@@ -12,6 +12,7 @@
 #include "core/live/http3_port.h"
 #include "model/emails.h"
 #include "model/ports.h"
+#include "model/protocols.h"
 
 namespace core {
 namespace {
@@ -182,8 +183,9 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
     VisitUsers(inbound, [&](const std::string& email, auto) { emails.push_back(email); });
   auto people = std::make_shared<const People>(TRY(sources_.FindPeople(emails)));
   if (!pauses_.Read().empty()) sources_.Owed.Add(Debt::Comparison, "somebody is kept out", 0s);
-  // A client who is called like an account needs another name.
-  if (HasAccounts(inbound)) sources_.Owed.Add(Debt::Comparison, "the names of accounts", 0s);
+  // A client who is called like an account needs another name, and GuardPrivateNetworks may add rules.
+  if (!ProtocolOf(inbound.Protocol).HasClients())
+    sources_.Owed.Add(Debt::Comparison, "the names of accounts, and rules", 0s);
   Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
   return run.InCore(std::move(config)).InboundConfigs.front();
 }

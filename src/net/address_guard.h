@@ -37,7 +37,7 @@ struct Prefix {
 Result<std::string> NormalizeHost(std::string_view text);
 
 // What belongs to this machine and to the networks around it. Clients of the core are kept away from it, too
-// (core/assembly/public_twins.cpp).
+// (core/assembly/private_networks.cpp).
 inline constexpr const char* PrivateNetworks[] = {
     "0.0.0.0/8",     "10.0.0.0/8",     "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16",
     "172.16.0.0/12", "192.168.0.0/16", "::/127",        "fc00::/7",    "fe80::/10"};

@@ -182,11 +182,9 @@ void RealCoreTest::LeadToVpn(std::string_view tag, const char* way) {
     const json::object balancer{{"tag", "vpns"}, {"selector", json::array{"vpn"}}};
     config.at("routing").as_object()["balancers"] = json::array{balancer};
   }
-  // A rule that names no address wouldn't lead clients of relays and of SOCKS to loopback.
   config.at_pointer("/routing/rules")
       .as_array()
       .push_back(json::object{{"inboundTag", json::array{tag}},
-                              {"ip", json::array{"192.0.2.0/24"}},
                               {way, way == std::string_view("outboundTag") ? "vpn" : "vpns"}});
   Do("/xray/update", {{"xraySetting", CompactJson(config)}});
 }

@@ -111,8 +111,6 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
     save({byBalancer}, {{"type", strategy}});
     EXPECT_FALSE(reach()) << strategy;
   }
-  save({json::object{{"ip", json::array{"127.0.0.1"}}, {"balancerTag", "any"}}});
-  EXPECT_TRUE(reach());
 
   save({json::object{{"inboundTag", json::array{"again"}}, {"balancerTag", "any"}},
         json::object{{"network", "tcp,udp"}, {"balancerTag", "proxies"}}});

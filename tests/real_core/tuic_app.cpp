@@ -63,12 +63,15 @@ void TuicApp::serve(std::unique_ptr<net::TcpSocket> download) {
   visit->Download->OnChange([this, visit] { answer(visit); });
 }
 
-// The greeting and the request of SlowDownload have 3 and 10 bytes, and arrive one by one.
 void TuicApp::answer(std::list<Visit>::iterator visit) {
   const std::string bytes(visit->Download->Peek());
   const bool isGreeting = visit->Requests == 0;
-  if (bytes.size() < (isGreeting ? 3 : 10)) return;
-  visit->Download->Consume(isGreeting ? 3 : 10);
+  servers::FieldReader reader(bytes);
+  reader.Bytes(isGreeting ? 1 : 3);
+  if (isGreeting) reader.Bytes(reader.Byte());
+  const auto target = isGreeting ? std::nullopt : reader.ReadAddress({.Name = 3, .IPv4 = 1, .IPv6 = 4});
+  if (reader.IsCutShort()) return;
+  visit->Download->Consume(bytes.size() - reader.Rest().size());
   ++visit->Requests;
   if (isGreeting) {
     visit->Download->Write("\5\0"s);
@@ -80,7 +83,9 @@ void TuicApp::answer(std::list<Visit>::iterator visit) {
     visits_.erase(visit);
     return;
   }
-  stream->Write("\5\1\1"s + bytes.substr(4, 6));  // to the same IPv4 address and port
+  std::string command = "\5\1"s;
+  servers::AppendAddress(command, target.value(), {.Name = 0, .IPv4 = 1, .IPv6 = 2});
+  stream->Write(command);
   const auto ignore = [](std::size_t) {};
   visit->Copy = std::make_unique<servers::TwoWayCopy>(
       *loop_, std::move(visit->Download), std::move(stream),

@@ -20,8 +20,11 @@ class TuicApp {
   bool IsLockedOut() const { return !SlowDownload(port_).Fetch(1, std::chrono::seconds(2)); }
   SlowDownload StartDownload() const { return SlowDownload(port_); }
 
+  // The port on loopback at which the app takes connections over SOCKS.
+  std::int64_t SocksPort() const { return port_; }
+
  private:
-  // One connection of SlowDownload.
+  // One connection over SOCKS.
   struct Visit {
     std::unique_ptr<net::Stream> Download;
     int Requests = 0;

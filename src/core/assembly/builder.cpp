@@ -60,12 +60,11 @@ Result<Config> Builder::build(store::CoreData data) const {
 
   // Each of these steps puts its routing rules in front of those that are there.
   TRY(InjectRelays(draft, data, servers.Password));
-  GuardPrivateNetworks(draft);
-  OpenNamedPlaces(draft);
-  InjectMtprotoEgress(draft, data.Inbounds);  // the proxy for Telegram reaches only Telegram
+  InjectMtprotoEgress(draft, data.Inbounds);
   ReachDnsServers(draft);
   InjectPanelEgress(draft, data.PanelOutbound);
   InjectNodeEgresses(draft, data.Nodes);
+  GuardPrivateNetworks(draft);
   InjectSpareBridges(draft);
   HideCorePorts(draft);
   InjectOwnIPv6Egress(draft, data.Inbounds);

@@ -1,10 +1,12 @@
 #include "base/json/json_members.h"
 #include "base/text/text.h"
-#include "core/assembly/public_twins.h"
 #include "core/assembly/steps.h"
 #include "core/config/conditions.h"
 #include "core/config/dns_servers.h"
+#include "core/config/outbounds.h"
 #include "core/config/own_outbounds.h"
+#include "core/config/users.h"
+#include "model/protocols.h"
 #include "net/address_guard.h"
 
 namespace core {
@@ -12,42 +14,106 @@ namespace {
 
 constexpr const char* usualDnsTag = "tolvi-dns";
 
-// Whether the rule has no condition but these, and perhaps both networks.
-bool hasOnly(const json::value& rule, std::initializer_list<std::string_view> conditions) {
-  return rule.is_object() && std::ranges::all_of(rule.get_object(), [&](const auto& member) {
-           const std::string_view key = member.key();
-           if (key == "network") return TextsOf(member.value()).size() > 1;
-           return !IsCondition(key) || std::ranges::count(conditions, key);
+json::array* rulesOf(Draft& draft) {
+  json::object* routing = SectionObject(draft.Routing);
+  return routing ? SectionArray((*routing)["rules"]) : nullptr;
+}
+
+bool isA(const json::value& outbound, std::initializer_list<std::string_view> protocols) {
+  const std::string_view protocol = FindText(outbound, "protocol");
+  return std::ranges::any_of(protocols, [&](auto one) { return EqualIgnoringCase(protocol, one); });
+}
+
+// Returns the tags that the core's own questions have for an inbound's.
+json::array tagsOfQuestions(const json::value& dns) {
+  json::array tags;
+  const auto add = [&](const json::value& named) {
+    if (const std::string_view tag = FindText(named, "tag"); !tag.empty()) tags.emplace_back(tag);
+  };
+  add(dns);
+  for (const json::value& server : Elements(dns, "servers")) add(server);
+  return tags;
+}
+
+// Clients -------------------------------------------------------------------------------------------------
+
+// Whether the outbound takes people to whatever address they choose, unless the core itself refuses it.
+bool leadsAnywhere(const json::value& outbound) {
+  const json::value& settings = At(outbound, "settings");
+  const std::string_view redirect = FindText(settings, "redirect");
+  const std::string_view host = redirect.substr(0, std::min(redirect.rfind(':'), redirect.size()));
+  const bool keepsAddress = host.empty() || host == "0.0.0.0" || host == "[::]";
+  const auto decidesAll = [](const json::value& rule) {
+    return At(rule, "ip").is_null() && At(rule, "port").is_null() && At(rule, "network").is_null();
+  };
+  return isA(outbound, {"freedom"}) && keepsAddress &&
+         std::ranges::none_of(Elements(settings, "finalRules"), decidesAll);
+}
+
+void addFinalRules(json::value& outbound, const json::array& more) {
+  json::value& rules = EnsureObject(outbound.get_object(), "settings")["finalRules"];
+  if (json::array* list = SectionArray(rules)) list->insert(list->end(), more.begin(), more.end());
+}
+
+// Adds a copy of the outbound that has further final rules, once, and returns its tag.
+std::string addCopy(json::array& outbounds, json::value outbound, const json::array& more) {
+  const std::string tag = CopyOf(FindText(outbound, "tag"), more.empty() ? "" : CompactJson(more));
+  if (FindTag(outbounds, tag)) return tag;
+  outbound.get_object()["tag"] = tag;
+  addFinalRules(outbound, more);
+  outbounds.push_back(std::move(outbound));
+  return tag;
+}
+
+// Whether all of the range is private.
+bool isPrivate(const std::string& text) {
+  if (EqualIgnoringCase(text, "geoip:private")) return true;
+  const auto range = net::Prefix::Parse(text);
+  return range && std::ranges::any_of(net::PrivateNetworks, [&](const char* network) {
+           const net::Prefix whole = net::Prefix::Parse(network).value();
+           return whole.Bits <= range->Bits && whole.Contains(range->Network);
          });
 }
 
-bool isA(const json::value* outbound, const char* protocol) {
-  return outbound && EqualIgnoringCase(FindText(*outbound, "protocol"), protocol);
+// Returns the final rule that lets people reach the private addresses that a routing rule names, or nullopt
+// if it names none.
+std::optional<json::object> openingFor(const json::value& rule) {
+  std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
+  std::erase_if(ranges, [](const std::string& range) { return !isPrivate(range); });
+  if (ranges.empty()) return std::nullopt;
+  json::object opening{{"action", "allow"}, {"ip", json::value_from(ranges)}};
+  for (const char* condition : {"port", "network"})
+    if (const json::value* value = FindMember(rule, condition)) opening[condition] = *value;
+  return opening;
 }
 
-// Inbounds of the template and bridges are the operator's own ways.
-bool isForClients(const InboundConfig& inbound) {
-  return inbound.InboundID &&
-         (inbound.Protocol == "http" || inbound.Protocol == "socks" || inbound.Protocol == "mixed");
+// Returns a rule that takes what no other one does, for the first outbound.
+json::object defaultRule(const Draft& draft) {
+  json::object rule{{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}};
+  // With this strategy the core looks names up if no rule takes them, and then asks the rules again.
+  if (EqualIgnoringCase(FindText(draft.Routing, "domainStrategy"), "IPIfNonMatch"))
+    rule["ip"] = json::array{"0.0.0.0/0", "::/0"};
+  else rule["network"] = "tcp,udp";
+  return rule;
 }
 
-// Whether the rule is meant for certain addresses or hosts. Of a whole country, a client may own a name.
-bool namesPlaces(const json::value& rule) {
-  const auto isHost = [](const std::string& domain) {
-    return domain.contains('.') &&
-           (!domain.contains(':') || domain.starts_with("full:") || domain.starts_with("domain:"));
-  };
-  return !At(rule, "ip").is_null() || std::ranges::any_of(TextsOf(At(rule, "domain")), isHost);
-}
+// Inbound tags of those for whom rules need outbounds of their own.
+struct Travellers {
+  json::array Clients;  // who may only go where a rule names the address
+  json::array Operators;  // the operator's own connections
+  bool AreLetIn = false;  // whether the core would let some of the clients into private networks
+};
 
-// Whether the rule may be meant for places in private networks.
-bool namesPrivatePlaces(const json::value& rule) {
-  const auto isPrivate = [](const std::string& range) {
-    const auto address = net::Address::Parse(range.substr(0, range.find('/')));
-    return EqualIgnoringCase(range, "geoip:private") || (address && net::IsBlockedIP(*address));
-  };
-  const std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
-  return ranges.empty() ? namesPlaces(rule) : std::ranges::any_of(ranges, isPrivate);
+Travellers travellersIn(const Draft& draft) {
+  Travellers found{.Operators = tagsOfQuestions(draft.DNS)};
+  for (const InboundConfig& inbound : draft.Inbounds) {
+    const bool isLetIn = inbound.InboundID && HasAccounts(inbound);
+    found.AreLetIn = found.AreLetIn || isLetIn;
+    if (isLetIn || inbound.IsRelay) found.Clients.emplace_back(inbound.Tag);
+    else if (!ProtocolOf(inbound.Protocol).HasClients() && inbound.Tag != "api")
+      found.Operators.emplace_back(inbound.Tag);
+  }
+  return found;
 }
 
 // Returns those of the inbounds whose connections the rule may take.
@@ -60,40 +126,15 @@ json::array amongInbounds(const json::value& rule, const json::array& tags) {
   return found;
 }
 
-// Has the rules take what comes out of the copies of loopbacks like what comes out of the originals. Returns
-// the inbound tags of the copies.
-json::array followLoopbacks(json::array& rules, const json::array& outbounds) {
-  json::array copies;
-  for (const json::value& outbound : outbounds) {
-    if (!isA(&outbound, "loopback")) continue;
-    const std::string tag(FindText(At(outbound, "settings"), "inboundTag"));
-    const std::string copy = PublicTwinOf(tag);
-    if (std::ranges::count(copies, json::value(copy))) continue;
-    copies.emplace_back(copy);
-    for (json::value& rule : rules) {
-      std::vector<std::string> inbounds = TextsOf(At(rule, "inboundTag"));
-      if (!std::ranges::count(inbounds, tag)) continue;
-      inbounds.push_back(copy);
-      rule.get_object()["inboundTag"] = json::value_from(inbounds);
-    }
-  }
-  return copies;
-}
-
-json::array* rulesOf(Draft& draft) {
-  json::object* routing = SectionObject(draft.Routing);
-  return routing ? SectionArray((*routing)["rules"]) : nullptr;
-}
-
 // The core's own questions ---------------------------------------------------------------------------------
 
-// Gives the section a tag, which its questions then have for an inbound's. Returns all tags of its servers.
-json::array tagsOfQuestions(json::object& dns) {
-  if (FindText(dns, "tag").empty()) dns["tag"] = usualDnsTag;
-  json::array tags{dns["tag"]};
-  for (const json::value& server : Elements(dns, "servers"))
-    if (const std::string_view tag = FindText(server, "tag"); !tag.empty()) tags.emplace_back(tag);
-  return tags;
+// Whether the rule has no condition but these, and perhaps both networks.
+bool hasOnly(const json::value& rule, std::initializer_list<std::string_view> conditions) {
+  return rule.is_object() && std::ranges::all_of(rule.get_object(), [&](const auto& member) {
+           const std::string_view key = member.key();
+           if (key == "network") return TextsOf(member.value()).size() > 1;
+           return !IsCondition(key) || std::ranges::count(conditions, key);
+         });
 }
 
 bool isInRange(const std::string& range, std::int64_t port) {
@@ -123,56 +164,63 @@ bool takes(const json::value& rule, const json::array& tags, const net::Address&
           std::ranges::any_of(portRanges, [&](auto& one) { return isInRange(one, port); }));
 }
 
+// Whether what the rule takes may leave from this machine itself.
+bool leavesHere(const Draft& draft, const json::value& rule) {
+  const auto mayChoose = [&](const json::value& balancer, std::string_view tag) {
+    return FindText(balancer, "fallbackTag") == tag ||
+           std::ranges::any_of(TextsOf(At(balancer, "selector")),
+                               [&](const std::string& start) { return tag.starts_with(start); });
+  };
+  const std::string_view target = FindText(rule, "outboundTag");
+  const json::value* const balancer =
+      target.empty() ? FindTag(Elements(draft.Routing, "balancers"), FindText(rule, "balancerTag")) : nullptr;
+  return std::ranges::any_of(draft.Outbounds.get_array(), [&](const json::value& outbound) {
+    const std::string_view tag = FindText(outbound, "tag");
+    return balancer ? isA(outbound, {"freedom"}) && mayChoose(*balancer, tag)
+                    : tag == target && isA(outbound, {"freedom", "blackhole"});
+  });
+}
+
 }  // namespace
 
 void GuardPrivateNetworks(Draft& draft) {
-  ObservePublicTwins(draft.Rest);
-  json::array* rules = rulesOf(draft);
-  json::array tags;
-  for (const InboundConfig& inbound : draft.Inbounds)
-    if (isForClients(inbound)) tags.emplace_back(inbound.Tag);
-  if (!rules || tags.empty() || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
+  json::array* const rules = rulesOf(draft);
+  json::array* const outbounds = draft.Outbounds.if_array();
+  if (!rules || !outbounds || outbounds->empty()) return;
 
-  std::ranges::copy(followLoopbacks(*rules, draft.Outbounds.get_array()), std::back_inserter(tags));
-  rules->push_back(
-      {{"type", "field"}, {"outboundTag", FindText(draft.Outbounds.get_array().front(), "tag")}});
+  const Travellers travellers = travellersIn(draft);
+  json::array closing;
+  if (travellers.AreLetIn)
+    closing.push_back({{"action", "block"}, {"ip", json::value_from(net::PrivateNetworks)}});
+  const std::size_t count = outbounds->size();
+  rules->push_back(defaultRule(draft));
   // `left` counts from the end, as rules are added in front.
   for (std::size_t left = rules->size(); left > 0; --left) {
-    const json::value& rule = (*rules)[rules->size() - left];
-    if (!rule.is_object() || namesPlaces(rule)) continue;
-    json::array theirs = amongInbounds(rule, tags);
-    if (theirs.empty()) continue;
-    const std::string balancer(FindText(rule, "outboundTag").empty() ? FindText(rule, "balancerTag") : "");
-    const std::string twin = balancer.empty() ? AddPublicOutbound(draft, FindText(rule, "outboundTag"))
-                                              : AddPublicBalancer(draft, balancer);
-    if (twin.empty()) continue;
-    json::object guarded = (*rules)[rules->size() - left].get_object();
-    guarded.erase("ruleTag");
-    guarded["inboundTag"] = std::move(theirs);
-    guarded[balancer.empty() ? "outboundTag" : "balancerTag"] = twin;
-    rules->insert(rules->end() - static_cast<std::ptrdiff_t>(left), std::move(guarded));
+    const json::value rule = (*rules)[rules->size() - left];
+    const json::value* const found = draft.FindOutbound(FindText(rule, "outboundTag"));
+    if (!found || !leadsAnywhere(*found)) continue;
+    const auto leadToCopy = [&, outbound = *found](const json::array& inbounds, const json::array& more) {
+      json::array theirs = amongInbounds(rule, inbounds);
+      if (theirs.empty()) return;
+      json::object other = rule.get_object();
+      other.erase("ruleTag");
+      other["inboundTag"] = std::move(theirs);
+      other["outboundTag"] = addCopy(*outbounds, outbound, more);
+      rules->insert(rules->end() - static_cast<std::ptrdiff_t>(left), std::move(other));
+    };
+    if (travellers.AreLetIn) leadToCopy(travellers.Operators, {});
+    if (auto opening = openingFor(rule)) {
+      json::array finalRules = closing;
+      finalRules.insert(finalRules.begin(), *std::move(opening));
+      leadToCopy(travellers.Clients, finalRules);
+    }
   }
   rules->pop_back();
-}
-
-void OpenNamedPlaces(Draft& draft) {
-  json::array* rules = rulesOf(draft);
-  json::array relays;
-  for (const InboundConfig& inbound : draft.Inbounds)
-    if (inbound.IsRelay) relays.emplace_back(inbound.Tag);
-  if (!rules || relays.empty() || !draft.Outbounds.is_array()) return;
-  for (std::size_t i = 0; i < rules->size(); ++i) {
-    const json::value& rule = (*rules)[i];
-    if (!rule.is_object() || !namesPrivatePlaces(rule)) continue;
-    json::array theirs = amongInbounds(rule, relays);
-    const std::string twin = theirs.empty() ? "" : AddPrivateOutbound(draft, FindText(rule, "outboundTag"));
-    if (twin.empty()) continue;
-    json::object open = rule.get_object();
-    open.erase("ruleTag");
-    open["inboundTag"] = std::move(theirs);
-    open["outboundTag"] = twin;
-    rules->insert(rules->begin() + static_cast<std::ptrdiff_t>(i), std::move(open));
-    ++i;
+  if (!travellers.AreLetIn) return;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (!leadsAnywhere((*outbounds)[i])) continue;
+    addCopy(*outbounds, (*outbounds)[i], {});  // for OutboundBridges
+    addFinalRules((*outbounds)[i], closing);
   }
 }
 
@@ -180,17 +228,16 @@ void ReachDnsServers(Draft& draft) {
   const DnsServersByPort servers = PrivateDnsServers(draft.DNS);
   json::array* rules = rulesOf(draft);
   if (servers.empty() || !rules || !draft.Outbounds.is_array() || draft.Outbounds.get_array().empty()) return;
-  const json::array tags = tagsOfQuestions(draft.DNS.get_object());
+  if (FindText(draft.DNS, "tag").empty()) draft.DNS.get_object()["tag"] = usualDnsTag;
+  const json::array tags = tagsOfQuestions(draft.DNS);
   bool isNeeded = false;
+  rules->push_back(defaultRule(draft));
   for (const auto& [port, addresses] : servers)
     for (const std::string& text : addresses) {
       const net::Address address = net::Address::Parse(text).value();
       const auto taker = std::ranges::find_if(
           *rules, [&, port = port](auto& rule) { return takes(rule, tags, address, port); });
-      const json::value* outbound = taker == rules->end()
-                                        ? &draft.Outbounds.get_array().front()
-                                        : draft.FindOutbound(FindText(*taker, "outboundTag"));
-      if (!isA(outbound, "freedom") && !isA(outbound, "blackhole")) continue;
+      if (!leavesHere(draft, *taker)) continue;
       rules->insert(taker, json::object{{"type", "field"},
                                         {"inboundTag", tags},
                                         {"ip", json::array{text}},
@@ -198,7 +245,12 @@ void ReachDnsServers(Draft& draft) {
                                         {"outboundTag", DnsOutboundTag}});
       isNeeded = true;
     }
-  if (isNeeded) draft.Outbounds.get_array().push_back({{"tag", DnsOutboundTag}, {"protocol", "freedom"}});
+  rules->pop_back();
+  if (isNeeded)
+    draft.Outbounds.get_array().push_back(
+        {{"tag", DnsOutboundTag},
+         {"protocol", "freedom"},
+         {"settings", {{"finalRules", json::array{json::object{{"action", "allow"}}}}}}});
 }
 
 }  // namespace core

@@ -30,21 +30,22 @@ void InjectSpareBridges(Draft& draft);
 // panel's enabled inbounds.
 void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 
-// Keeps clients out of private networks and away from this machine's own services, unless the operator's
-// rules send them there.
-//
-// The core blocks private addresses by itself, but not for what comes through an inbound of SOCKS or HTTP. So
-// their traffic goes to copies of the outbounds and balancers that block them (public_twins.h), unless the
-// rule for it names addresses or hosts. Call it before HideCorePorts.
-void GuardPrivateNetworks(Draft& draft);
-
-// Leads clients of the panel's own servers to private addresses wherever a rule names them, as it always has:
-// for what comes over a relay, the core blocks them by itself unless the outbound allows them. Call it before
-// HideCorePorts.
-void OpenNamedPlaces(Draft& draft);
-
 // Lets the core ask those of its DNS servers that are in private networks or on this machine, also if clients
 // are kept from there. Does nothing for a server that the rules reach through a proxy.
 void ReachDnsServers(Draft& draft);
+
+// Keeps clients out of private networks and away from this machine's own services. Apps may send any name, so
+// it tells nothing about where a connection goes that a rule has taken it. Only the final rules of an
+// outbound let it pass: the operator's, or those of a copy that the outbound gets for a rule that names
+// private addresses. Such a copy opens these and no others, for clients of SOCKS, HTTP and the panel's own
+// servers.
+//
+// The core blocks private addresses by itself, but not for what comes over SOCKS and HTTP. Where people have
+// such an inbound, this closes the outbounds for everybody. The operator's own connections then take copies
+// that are as open as he made them: those of tunnels, of the template's inbounds and of the panel, and the
+// core's questions to DNS servers. Through balancers and loopbacks, nobody reaches a private address.
+//
+// Call it after the steps that lead bridges to outbounds, and before HideCorePorts.
+void GuardPrivateNetworks(Draft& draft);
 
 }  // namespace core

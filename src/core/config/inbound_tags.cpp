@@ -4,7 +4,6 @@
 #include "base/maps.h"
 #include "base/text/text.h"
 #include "core/config/canonical.h"
-#include "core/config/own_outbounds.h"
 #include "core/config/users.h"
 
 namespace core {
@@ -29,15 +28,11 @@ RawJson renameInLoopbacks(const RawJson& outbounds, const NextTag& next) {
   return isChanged ? RawJson{CompactJson(list)} : outbounds;
 }
 
-// Renames inbounds where rules and loopback outbounds name them. Copies of loopbacks follow their originals.
+// Renames inbounds where rules and loopback outbounds name them.
 void renameReferences(Config& config, const NextTag& next) {
-  const auto withCopies = [&](const std::string& tag) {
-    const std::string original(OperatorsTag(tag));
-    return original == tag ? next(tag) : PublicTwinOf(next(original));
-  };
   config.RouterConfig = RenameInRules(config.RouterConfig, "inboundTag",
-                                      [&](const std::string& tag) { return std::vector{withCopies(tag)}; });
-  config.OutboundConfigs = renameInLoopbacks(config.OutboundConfigs, withCopies);
+                                      [&](const std::string& tag) { return std::vector{next(tag)}; });
+  config.OutboundConfigs = renameInLoopbacks(config.OutboundConfigs, next);
 }
 
 }  // namespace

@@ -1,19 +1,22 @@
 #include "core/config/own_outbounds.h"
 
+#include "base/encoding/hash.h"
+
 namespace core {
 namespace {
 
-constexpr std::string_view publicMark = "tolvi-public:", privateMark = "tolvi-private:";
+constexpr std::string_view copyMark = "~copy-";
+constexpr std::size_t hashLength = 12;
 
 }  // namespace
 
-std::string PublicTwinOf(std::string_view tag) { return std::string(publicMark).append(tag); }
-std::string PrivateTwinOf(std::string_view tag) { return std::string(privateMark).append(tag); }
+std::string CopyOf(std::string_view tag, std::string_view difference) {
+  return fmt::format("{}{}:{}", copyMark, Sha256Hex(difference).substr(0, hashLength), tag);
+}
 
 std::string_view OperatorsTag(std::string_view tag) {
-  for (const std::string_view mark : {publicMark, privateMark})
-    if (tag.starts_with(mark)) return tag.substr(mark.size());
-  return tag;
+  constexpr std::size_t start = copyMark.size() + hashLength + 1;
+  return tag.starts_with(copyMark) && tag.size() > start ? tag.substr(start) : tag;
 }
 
 }  // namespace core

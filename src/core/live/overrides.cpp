@@ -3,7 +3,6 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "core/config/egress_bridge.h"
-#include "core/config/own_outbounds.h"
 
 namespace core {
 namespace {
@@ -19,17 +18,6 @@ std::string balancerLoopbackTag(const json::object& routing, std::string_view ba
     if (tag.starts_with("_bl_")) return std::string(tag);
   }
   return "";
-}
-
-// Also tells the copy of the balancer that keeps clients from private networks, if there is one.
-Result<void> lead(CoreApi& api, const Router& router, const Config& config, const std::string& balancer,
-                  const std::string& outbound) {
-  TRY(api.SetBalancerTarget(router.BalancerTag(balancer), outbound));
-  const std::string twin = PublicTwinOf(balancer), way = PublicTwinOf(outbound);
-  if (!RoutingTagIsBalancer(ParseJson(config.RouterConfig.Text).value_or(nullptr), twin)) return {};
-  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
-  const bool hasWay = !outbound.empty() && OutboundTagExists(outbounds, way);
-  return api.SetBalancerTarget(router.BalancerTag(twin), hasWay ? way : outbound);
 }
 
 // Returns the outbound tag to send for `target`: the loopback outbound that leads to it if it is a balancer,
@@ -49,7 +37,7 @@ Result<std::string> resolve(const Config& config, const std::string& target) {
 Result<void> BalancerOverrides::Set(CoreApi& api, const Router& router, const Config& running,
                                     const std::string& balancer, const std::string& target) {
   const std::string outbound = target.empty() ? "" : TRY(resolve(running, target));
-  TRY(lead(api, router, running, balancer, outbound));
+  TRY(api.SetBalancerTarget(router.BalancerTag(balancer), outbound));
   if (target.empty()) targets_.erase(balancer);
   else targets_[balancer] = target;
   return {};
@@ -63,7 +51,7 @@ void BalancerOverrides::Reapply(CoreApi& api, const Router& router, const Config
     if (!RoutingTagIsBalancer(routing, balancer)) return true;
     const Result<std::string> outbound = resolve(loaded, target);
     logger::WarnIfFailed(outbound, "balancer [{}] override dropped", balancer);
-    logger::WarnIfFailed(lead(api, router, loaded, balancer, outbound.value_or("")),
+    logger::WarnIfFailed(api.SetBalancerTarget(router.BalancerTag(balancer), outbound.value_or("")),
                          "re-apply override of balancer [{}] failed", balancer);
     return !outbound;
   });

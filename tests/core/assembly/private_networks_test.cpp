@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/assembly/steps.h"
+#include "core/config/own_outbounds.h"
+#include "net/address_guard.h"
 #include "support/json.h"
 
 namespace {
@@ -9,16 +12,18 @@ namespace {
 using test::Json;
 using test::Written;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
-core::Draft draftWith(const char* outbounds, const char* rules, const char* dns = "null") {
+core::Draft draftWith(const char* outbounds, const json::value& rules, const char* dns = "null") {
   core::Draft draft;
   draft.Outbounds = Json(outbounds);
-  draft.Routing = json::object{{"rules", Json(rules)}};
+  draft.Routing = json::object{{"rules", rules}};
   draft.DNS = Json(dns);
-  draft.Inbounds = {{.Protocol = "vless", .Tag = "vless", .InboundID = 1},
+  draft.Inbounds = {{.Protocol = "tunnel", .Tag = "api"},
+                    {.Protocol = "vless", .Tag = "vless", .InboundID = 1},
                     {.Protocol = "mixed", .Tag = "mixed", .InboundID = 2},
                     {.Protocol = "http", .Tag = "http", .InboundID = 3},
+                    {.Protocol = "vless", .Tag = "tuic", .IsRelay = true, .InboundID = 4},
+                    {.Protocol = "tunnel", .Tag = "tunnel", .InboundID = 5},
                     {.Protocol = "socks", .Tag = "panel-egress"}};
   return draft;
 }
@@ -31,151 +36,123 @@ std::vector<std::string> targets(const core::Draft& draft) {
   return tags;
 }
 
-TEST(PrivateNetworksTest, WhatNoRuleTakesReachesOnlyPublicAddresses) {
-  constexpr const char* own =
-      R"([{"tag": "own", "protocol": "freedom", "settings": {"domainStrategy": "UseIP"}}])";
-  core::Draft draft = draftWith(own, R"([{"ip": ["10.0.0.5"], "outboundTag": "own"}])");
-  GuardPrivateNetworks(draft);
-  EXPECT_THAT(targets(draft), ElementsAre("own", "tolvi-public:own"));
-  EXPECT_EQ(Written(At(Elements(draft.Routing, "rules")[1], "inboundTag")), Written(R"(["mixed", "http"])"));
-  const json::array& outbounds = draft.Outbounds.get_array();
-  ASSERT_EQ(outbounds.size(), 2u);
-  EXPECT_EQ(Written(outbounds[0]), Written(Json(own).at(0)));
-  EXPECT_EQ(FindText(At(outbounds[1], "settings"), "domainStrategy"), "UseIP");
-  EXPECT_EQ(Elements(At(outbounds[1], "settings"), "finalRules").size(), 2u);
-
-  // A rule that takes everything is the default route, too.
-  core::Draft last =
-      draftWith(R"([{"tag": "proxy", "protocol": "vless"}, {"tag": "own", "protocol": "freedom"}])",
-                R"([{"network": "tcp,udp", "outboundTag": "own"}])");
-  GuardPrivateNetworks(last);
-  EXPECT_THAT(targets(last), ElementsAre("tolvi-public:own", "own"));
-}
-
-TEST(PrivateNetworksTest, ARuleLeadsToPrivateAddressesOnlyIfItNamesPlaces) {
-  const auto targetsWith = [](const char* rule) {
-    core::Draft draft =
-        draftWith(R"([{"tag": "proxy", "protocol": "vless"}, {"tag": "own", "protocol": "freedom"}])", "[]");
-    json::object whole = Json(rule).as_object();
-    whole["outboundTag"] = "own";
-    draft.Routing = json::object{{"rules", json::array{whole}}};
-    GuardPrivateNetworks(draft);
-    return targets(draft);
+// Returns the final rules that await what comes through the inbound and meets the other conditions of the
+// rules, such as "allow 10.0.0.5 443, block private".
+std::string finalRulesFor(const core::Draft& draft, const char* inbound) {
+  const auto takes = [&](const json::value& rule) {
+    const json::value& tags = At(rule, "inboundTag");
+    return tags.is_null() || std::ranges::count(TextsOf(tags), inbound) > 0;
   };
-  for (const char* rule :
-       {R"({"inboundTag": ["vless", "http"]})", R"({"user": ["ann"]})", R"({"domain": ["geosite:cn"]})"})
-    EXPECT_THAT(targetsWith(rule), ElementsAre("tolvi-public:own", "own")) << rule;
-  for (const char* rule :
-       {R"({"inboundTag": ["http"], "ip": ["10.0.0.5"]})", R"({"domain": ["nas.test"]})",
-        R"({"domain": ["domain:nas.test"]})", R"({"inboundTag": ["vless", "panel-egress"]})"})
-    EXPECT_THAT(targetsWith(rule), ElementsAre("own")) << rule;
+  const auto rules = Elements(draft.Routing, "rules");
+  const auto taker = std::ranges::find_if(rules, takes);
+  const json::value& outbound = taker == rules.end() ? draft.Outbounds.as_array().front()
+                                                     : *draft.FindOutbound(FindText(*taker, "outboundTag"));
+  std::vector<std::string> texts;
+  for (const json::value& rule : Elements(At(outbound, "settings"), "finalRules")) {
+    std::string text(FindText(rule, "action"));
+    const json::value& ranges = At(rule, "ip");
+    if (ranges == json::value_from(net::PrivateNetworks)) text += " private";
+    else if (!ranges.is_null()) text += " " + Join(TextsOf(ranges), " ");
+    for (const char* condition : {"port", "network"})
+      if (const json::value* value = FindMember(rule, condition))
+        text += " " + (value->is_string() ? std::string(value->get_string()) : CompactJson(*value));
+    texts.push_back(text);
+  }
+  return Join(texts, ", ");
 }
 
-TEST(PrivateNetworksTest, ABalancerLeadsClientsOnlyToPublicAddresses) {
-  constexpr const char* outbounds = R"([{"tag": "direct", "protocol": "freedom"},
-                                        {"tag": "proxy", "protocol": "vless"},
-                                        {"tag": "far", "protocol": "vless"},
-                                        {"tag": "far-direct", "protocol": "freedom"}])";
+TEST(PrivateNetworksTest, ARuleOpensThePrivateAddressesThatItNamesAndNothingElse) {
   struct Case {
-    const char* Balancer;
-    const char* Copy;
+    const char* Rule;
+    std::string Opened;
   };
   const Case cases[] = {
-      {R"({"tag": "b", "selector": ["proxy", "dir"]})",
-       R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:direct", "proxy"]})"},
-      // The operator may lead it to "direct" by hand.
-      {R"({"tag": "b", "selector": ["proxy"]})", R"({"tag": "tolvi-public:b", "selector": ["proxy"]})"},
-      {R"({"tag": "b", "selector": ["proxy"], "fallbackTag": "direct"})",
-       R"({"tag": "tolvi-public:b", "selector": ["proxy"], "fallbackTag": "tolvi-public:direct"})"},
-      // As long as nothing was observed, the default route takes over.
-      {R"({"tag": "b", "selector": ["proxy"], "strategy": {"type": "leastPing"}})",
-       R"({"tag": "tolvi-public:b", "selector": ["proxy"], "strategy": {"type": "leastPing"},
-           "fallbackTag": "tolvi-public:direct"})"},
-      // "far" would also select "far-direct".
-      {R"({"tag": "b", "selector": ["far"]})",
-       R"({"tag": "tolvi-public:b", "selector": ["tolvi-public:far", "tolvi-public:far-direct"]})"},
+      {R"({"ip": ["192.168.1.20"]})", "allow 192.168.1.20, "},
+      {R"({"ip": "10.1.0.0/16", "domain": ["nas.test"]})", "allow 10.1.0.0/16, "},
+      {R"({"ip": ["8.8.8.8", "fd00::5", "geoip:us"], "port": 443})", "allow fd00::5 443, "},
+      {R"({"ip": ["127.0.0.1"], "port": "80,8000-8080", "network": "tcp"})",
+       "allow 127.0.0.1 80,8000-8080 tcp, "},
+      {R"({"ip": ["GeoIP:private"], "user": ["ann"]})", "allow GeoIP:private, "},
+      {R"({"ip": ["::ffff:10.0.0.5"]})", "allow ::ffff:10.0.0.5, "},
+      {R"({"ip": ["0.0.0.0/0", "10.0.0.0/7", "::/0"]})", ""},
+      {R"({"ip": ["geoip:cn", "!geoip:private", "!192.168.1.20"]})", ""},
+      {R"({"domain": ["domain:nas.test", "full:nas.home"]})", ""},
+      {R"({"port": "80"})", ""},
+      {R"({"network": "tcp,udp"})", ""},
   };
-  for (const auto& [balancer, copy] : cases) {
-    core::Draft draft = draftWith(outbounds, R"([{"port": "443", "balancerTag": "b"}])");
-    draft.Routing.as_object()["balancers"] = json::array{Json(balancer)};
+  for (const auto& [text, opened] : cases) {
+    json::object rule = Json(text).as_object();
+    rule["outboundTag"] = "own";
+    core::Draft draft = draftWith(R"([{"tag": "proxy", "protocol": "vless"},
+                                      {"tag": "own", "protocol": "freedom"}])",
+                                  json::array{rule});
     GuardPrivateNetworks(draft);
-    const auto balancers = Elements(draft.Routing, "balancers");
-    auto rules = Elements(draft.Routing, "rules");
-    ASSERT_EQ(balancers.size(), 2u) << balancer;
-    EXPECT_EQ(Written(balancers[0]), Written(balancer));
-    EXPECT_EQ(Written(balancers[1]), Written(copy)) << balancer;
-    if (draft.FindOutbound("tolvi-public:far")) {
-      EXPECT_EQ(Written(rules[0]),
-                Written(R"({"type": "field", "inboundTag": ["tolvi-public:far"], "outboundTag": "far"})"));
-      rules = rules.subspan(1);
-    }
-    EXPECT_EQ(
-        Written(rules[0]),
-        Written(R"({"port": "443", "balancerTag": "tolvi-public:b", "inboundTag": ["mixed", "http"]})"));
-    EXPECT_EQ(FindText(rules[1], "balancerTag"), "b") << balancer;
+    for (const char* client : {"mixed", "http", "tuic"})
+      EXPECT_EQ(finalRulesFor(draft, client), opened + "block private") << text << " for " << client;
+    EXPECT_EQ(finalRulesFor(draft, "vless"), "block private") << text;
+    for (const char* own : {"tunnel", "panel-egress"}) EXPECT_EQ(finalRulesFor(draft, own), "") << text;
   }
 }
 
-// They have another protocol in the core than their own, for which it blocks private addresses.
-TEST(PrivateNetworksTest, ClientsOfThePanelsServersReachAPlaceByTheRuleAlone) {
-  core::Draft draft = draftWith(
-      R"([{"tag": "direct", "protocol": "freedom"}, {"tag": "nas", "protocol": "freedom"},
-          {"tag": "own", "protocol": "freedom", "settings": {"finalRules": [{"action": "block"}]}}])",
-      R"([{"ip": ["10.0.0.5"], "outboundTag": "nas"}, {"domain": ["full:nas.home"], "outboundTag": "nas"},
-          {"inboundTag": ["vless"], "ip": ["10.0.0.6"], "outboundTag": "nas"},
-          {"ip": ["10.0.0.7"], "outboundTag": "own"}, {"ip": ["geoip:us", "8.8.8.8"], "outboundTag": "nas"},
-          {"domain": ["geosite:us"], "outboundTag": "nas"}, {"port": "80", "outboundTag": "nas"}])");
-  draft.Inbounds.push_back({.Protocol = "vless", .Tag = "tuic", .IsRelay = true, .InboundID = 4});
-  OpenNamedPlaces(draft);
-  EXPECT_THAT(targets(draft), ElementsAre("tolvi-private:nas", "nas", "tolvi-private:nas", "nas", "nas",
-                                          "own", "nas", "nas", "nas"));
-  EXPECT_EQ(Written(Elements(draft.Routing, "rules")[0]),
-            Written(R"({"inboundTag": ["tuic"], "ip": ["10.0.0.5"], "outboundTag": "tolvi-private:nas"})"));
-  EXPECT_EQ(Written(*draft.FindOutbound("tolvi-private:nas")),
-            Written(R"({"tag": "tolvi-private:nas", "protocol": "freedom",
-                        "settings": {"finalRules": [{"action": "allow"}]}})"));
-}
-
-// A loopback leads back to the rules, where its connections have another inbound tag.
-TEST(PrivateNetworksTest, ClientsReachOnlyPublicAddressesThroughALoopback) {
-  core::Draft draft = draftWith(
-      R"([{"tag": "again", "protocol": "loopback", "settings": {"inboundTag": "second"}},
-          {"tag": "direct", "protocol": "freedom"}])",
-      R"([{"inboundTag": ["second"], "ip": ["10.0.0.5"], "outboundTag": "direct"},
-          {"inboundTag": ["second"], "outboundTag": "direct"}])");
+TEST(PrivateNetworksTest, WhereTheCoreKeepsAllClientsOutItselfOnlyNamedPlacesAreOpened) {
+  constexpr const char* outbounds = R"([{"tag": "own", "protocol": "freedom"}])";
+  core::Draft draft = draftWith(outbounds, Json(R"([{"ip": ["10.0.0.5"], "outboundTag": "own"}])"));
+  std::erase_if(draft.Inbounds,
+                [](auto& inbound) { return inbound.Tag == "mixed" || inbound.Tag == "http"; });
   GuardPrivateNetworks(draft);
-  EXPECT_EQ(FindText(At(*draft.FindOutbound("tolvi-public:again"), "settings"), "inboundTag"),
-            "tolvi-public:second");
-  EXPECT_EQ(Written(At(draft.Routing, "rules")), Written(R"([
-      {"inboundTag": ["second", "tolvi-public:second"], "ip": ["10.0.0.5"], "outboundTag": "direct"},
-      {"inboundTag": ["tolvi-public:second"], "outboundTag": "tolvi-public:direct"},
-      {"inboundTag": ["second", "tolvi-public:second"], "outboundTag": "direct"},
-      {"type": "field", "inboundTag": ["mixed", "http", "tolvi-public:second"],
-       "outboundTag": "tolvi-public:again"}])"));
+  EXPECT_EQ(finalRulesFor(draft, "tuic"), "allow 10.0.0.5");
+  EXPECT_EQ(Written(draft.Outbounds.at(0)), Written(Json(outbounds).at(0)));
+  EXPECT_EQ(targets(draft).size(), 2u);
 }
 
-// Some balancers choose by what was observed. The core takes another observatory only with a restart.
-TEST(PrivateNetworksTest, CopiesAreObservedWhetherOrNotThereAreAny) {
-  for (const bool hasClients : {true, false}) {
-    core::Draft draft = draftWith(R"([{"tag": "direct", "protocol": "freedom"}])", "[]");
-    if (!hasClients) draft.Inbounds.clear();
-    draft.Rest.BurstObservatory = {R"({"subjectSelector": ["dir", "proxy"]})"};
+// Two clients may be led to different places by the same outbound.
+TEST(PrivateNetworksTest, EachPlaceHasACopyOfItsOwn) {
+  core::Draft draft = draftWith(R"([{"tag": "own", "protocol": "freedom"}])",
+                                Json(R"([{"user": ["ann"], "ip": ["10.0.0.5"], "outboundTag": "own"},
+                                         {"user": ["bob"], "ip": ["10.0.0.6"], "outboundTag": "own"},
+                                         {"user": ["eve"], "ip": ["10.0.0.5"], "outboundTag": "own"}])"));
+  std::erase_if(draft.Inbounds, [](auto& inbound) { return !inbound.InboundID || inbound.Tag == "tunnel"; });
+  GuardPrivateNetworks(draft);
+  const std::vector<std::string> tags = targets(draft);
+  ASSERT_EQ(tags.size(), 6u);
+  EXPECT_EQ(tags[0], tags[4]);
+  EXPECT_NE(tags[0], tags[2]);
+  for (const std::string& tag : tags) EXPECT_EQ(core::OperatorsTag(tag), "own");
+  EXPECT_EQ(draft.Outbounds.as_array().size(), 4u) << "one copy for each place, and an exact one";
+}
+
+TEST(PrivateNetworksTest, OutboundsAreClosedUnlessTheirOwnRulesDecideAll) {
+  const std::pair<const char*, std::string> cases[] = {
+      {"{}", "block private"},
+      {R"({"finalRules": [{"action": "block", "ip": ["203.0.113.7"], "port": "22"}]})",
+       "block 203.0.113.7 22, block private"},
+      {R"({"finalRules": [{"action": "block", "ip": ["10.0.0.5"]}, {"action": "allow"}]})",
+       "block 10.0.0.5, allow"},
+      {R"({"redirect": "10.0.0.1:80"})", ""},
+      {R"({"redirect": ":8080"})", "block private"},
+      {R"({"redirect": "0.0.0.0:8080"})", "block private"},
+  };
+  for (const auto& [settings, expected] : cases) {
+    core::Draft draft = draftWith(R"([{"tag": "own", "protocol": "Freedom"}])", json::array());
+    draft.Outbounds.as_array()[0].as_object()["settings"] = Json(settings);
     GuardPrivateNetworks(draft);
-    EXPECT_EQ(Written(draft.Rest.BurstObservatory.Text),
-              Written(R"({"subjectSelector": ["dir", "proxy", "tolvi-public:dir", "tolvi-public:proxy"]})"));
-    EXPECT_EQ(draft.Rest.Observatory.Text, "");
+    EXPECT_EQ(finalRulesFor(draft, "mixed"), expected) << settings;
   }
 }
 
-TEST(PrivateNetworksTest, AnotherDefaultRouteIsLeftAlone) {
-  for (const char* outbounds :
-       {R"([{"tag": "a", "protocol": "vless"}, {"tag": "b", "protocol": "freedom"}])",
-        R"([{"tag": "a", "protocol": "freedom", "settings": {"finalRules": [{"action": "allow"}]}}])",
-        R"([{"tag": "a", "protocol": "freedom", "settings": {"redirect": "10.0.0.1:80"}}])", "[]"}) {
-    core::Draft draft = draftWith(outbounds, "[]");
+// What no rule takes leaves by the first outbound, also with the strategy that asks the rules a second time.
+TEST(PrivateNetworksTest, TheOperatorsOwnConnectionsGoWhereTheyWent) {
+  for (const char* strategy : {"AsIs", "IPIfNonMatch"}) {
+    core::Draft draft =
+        draftWith(R"([{"tag": "own", "protocol": "freedom"}])", json::array(),
+                  R"({"tag": "questions", "servers": [{"address": "dns.home", "tag": "home"}]})");
+    draft.Routing.as_object()["domainStrategy"] = strategy;
     GuardPrivateNetworks(draft);
-    EXPECT_THAT(targets(draft), IsEmpty()) << outbounds;
-    EXPECT_EQ(Written(draft.Outbounds), Written(outbounds));
+    EXPECT_EQ(finalRulesFor(draft, "mixed"), "block private");
+    for (const char* own : {"tunnel", "panel-egress", "questions", "home"})
+      EXPECT_EQ(finalRulesFor(draft, own), "") << own;
+    const json::value& last = Elements(draft.Routing, "rules").back();
+    EXPECT_EQ(At(last, "ip").is_null(), strategy == std::string_view("AsIs"));
   }
 }
 
@@ -186,25 +163,30 @@ TEST(PrivateNetworksTest, TheCoreAsksItsDnsServersWhereClientsMayNotGo) {
   constexpr const char* dns =
       R"({"servers": ["1.1.1.1", "127.0.0.1", {"address": "10.0.0.53", "tag": "home-dns"}]})";
   const auto targetsWith = [&](const char* rules) {
-    core::Draft draft = draftWith(outbounds, rules, dns);
+    core::Draft draft = draftWith(outbounds, Json(rules), dns);
+    draft.Routing.as_object()["balancers"] = Json(R"([{"tag": "any", "selector": ["home", "dir"]},
+                                                      {"tag": "homes", "selector": ["home"]}])");
     ReachDnsServers(draft);
     EXPECT_EQ(FindText(draft.DNS, "tag"), "tolvi-dns");
-    EXPECT_EQ(FindText(draft.Outbounds.get_array().back(), "tag"), "tolvi-dns");
+    EXPECT_EQ(FindText(draft.Outbounds.get_array().back(), "tag"), "~dns");
     return targets(draft);
   };
-  EXPECT_THAT(targetsWith("[]"), ElementsAre("tolvi-dns", "tolvi-dns"));
+  EXPECT_THAT(targetsWith("[]"), ElementsAre("~dns", "~dns"));
   EXPECT_THAT(targetsWith(R"([{"domain": ["a.test"], "outboundTag": "blocked"},
                               {"ip": ["geoip:private"], "outboundTag": "blocked"}])"),
-              ElementsAre("blocked", "tolvi-dns", "tolvi-dns", "blocked"));
+              ElementsAre("blocked", "~dns", "~dns", "blocked"));
   // The operator reaches that server through his home.
-  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "outboundTag": "home"}])"),
-              ElementsAre("home", "tolvi-dns"));
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "outboundTag": "home"}])"), ElementsAre("home", "~dns"));
+  // So does this balancer, and the next one may choose "direct".
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "balancerTag": "homes"}])"), ElementsAre("", "~dns"));
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "balancerTag": "any"}])"),
+              ElementsAre("~dns", "", "~dns"));
 }
 
 TEST(PrivateNetworksTest, OrdinaryDnsServersNeedNothing) {
   for (const char* dns :
        {"null", "[]", R"({"servers": ["1.1.1.1", "https://dns.test/dns-query", "localhost"]})"}) {
-    core::Draft draft = draftWith(R"([{"tag": "direct", "protocol": "freedom"}])", "[]", dns);
+    core::Draft draft = draftWith(R"([{"tag": "direct", "protocol": "freedom"}])", json::array(), dns);
     ReachDnsServers(draft);
     EXPECT_EQ(Written(draft.DNS), Written(dns));
     EXPECT_EQ(draft.Outbounds.get_array().size(), 1u);

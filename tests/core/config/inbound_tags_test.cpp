@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "base/text/text.h"
-#include "core/config/own_outbounds.h"
 #include "core/config/users.h"
 
 namespace {
@@ -91,7 +90,7 @@ TEST_F(InboundTagsTest, TheTemplatesInboundsHaveTagsOfTheirOwn) {
 }
 
 TEST_F(InboundTagsTest, RulesKnowAnInboundBeforeItIsThere) {
-  InCore({{"a", 1}, {"b", 2}}, {"a", "c", core::PublicTwinOf("a")});
+  InCore({{"a", 1}, {"b", 2}}, {"a", "c"});
   EXPECT_TRUE(tags_.FitRules());
   EXPECT_EQ(ComeAlone({"a2", 1}), "a");
   EXPECT_TRUE(tags_.FitRules()) << "the stored rules have followed it";

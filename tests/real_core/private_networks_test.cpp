@@ -1,0 +1,142 @@
+// Who gets to the services of the server's own machine. Apps may send any name, and whoever owns one decides
+// where it leads, so it tells nothing that a rule has taken it.
+#include <deque>
+#include <future>
+
+#include "net/client_stream.h"
+#include "net/http_client.h"
+#include "real_core/real_core_fixture.h"
+#include "real_core/tuic_app.h"
+#include "support/json.h"
+#include "support/small_server.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class PrivateNetworksTest : public test::RealCoreTest {
+ protected:
+  json::object addMixedInbound() {
+    json::object inbound = AddInbound("mixed", {}, {{"auth", "noauth"}});
+    inbound["sniffing"] = {{"enabled", true}, {"destOverride", json::array{"http"}}, {"routeOnly", true}};
+    Do(fmt::format("/inbounds/update/{}", inbound.at("id").as_int64()), inbound);
+    return inbound;
+  }
+
+  test::TuicApp tuicApp() {
+    const json::object server{{"certificate", Certificate().CertificatePem},
+                              {"private_key", Certificate().KeyPem}};
+    const json::object inbound = AddInbound("tuic", {}, server);
+    Do("/clients/add", {{"client", {{"email", "ann"}}}, {"inboundIds", json::array{inbound.at("id")}}});
+    Reconcile();
+    const json::value client = Stored(inbound).at("settings").at("clients").at(0);
+    return {inbound.at("port").as_int64(), std::string(FindText(client, "id")),
+            std::string(FindText(client, "password"))};
+  }
+
+  // Saves a template whose outbounds have no rules of their own, but for "nas".
+  void save(json::array rules, std::int64_t nasPort) {
+    json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+    rules.insert(rules.begin(), config.at_pointer("/routing/rules/0"));
+    config.at("routing") = {
+        {"rules", std::move(rules)},
+        {"balancers", json::array{json::object{{"tag", "any"}, {"selector", json::array{"own"}}}}}};
+    config.at("outbounds") = test::Json(R"([
+        {"tag": "own", "protocol": "freedom"},
+        {"tag": "again", "protocol": "loopback", "settings": {"inboundTag": "again"}},
+        {"tag": "nas", "protocol": "freedom", "settings": {"finalRules": [
+            {"action": "allow", "ip": ["127.0.0.1"], "port": "PORT"}, {"action": "block"}]}}])");
+    config.at("outbounds").at(2).at("settings").at("finalRules").at(0).at("port") = std::to_string(nasPort);
+    Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+    Reconcile();
+  }
+};
+
+void serve(test::Peer& peer) {
+  while (peer.ReadRequest()) peer.Write(test::HttpAnswer("secret"));
+}
+
+// Asks the service for its page, and pretends to mean another host.
+bool reaches(std::int64_t socksPort, const std::string& host, std::uint16_t port) {
+  const Context patience = Context().WithTimeout(3s);
+  auto stream = net::DialThroughSocks(patience, fmt::format("socks5://127.0.0.1:{}", socksPort), host, port);
+  return stream && stream->Write(patience, "GET / HTTP/1.1\r\nHost: example.com\r\n\r\n") &&
+         stream->Read(patience, 1000).value_or("").contains("secret");
+}
+
+TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
+  enum Reached { ByNobody, OverMixedAndTuic, ByAll };
+  struct Case {
+    const char* Rule;
+    const char* Host;
+    Reached Expected;
+  };
+  constexpr Case cases[] = {
+      {R"({"port": "1"})", "localhost", ByNobody},
+      {R"({"domain": ["domain:example.com"]})", "localhost", ByNobody},
+      {R"({"domain": ["full:localhost"]})", "localhost", ByNobody},
+      {R"({"protocol": ["http"]})", "127.0.0.1", ByNobody},
+      {R"({"ip": ["0.0.0.0/0"]})", "127.0.0.1", ByNobody},
+      {R"({"domain": ["domain:example.com"], "outboundTag": "again"})", "localhost", ByNobody},
+      {R"({"domain": ["domain:example.com"], "balancerTag": "any"})", "localhost", ByNobody},
+      {R"({"ip": ["127.0.0.1"], "balancerTag": "any"})", "127.0.0.1", ByNobody},
+      {R"({"ip": ["127.0.0.1"]})", "127.0.0.1", OverMixedAndTuic},
+      {R"({"ip": ["geoip:private"], "domain": ["domain:example.com"]})", "127.0.0.1", OverMixedAndTuic},
+      {R"({"ip": ["127.0.0.1"], "outboundTag": "nas"})", "127.0.0.1", ByAll},
+  };
+  const json::object mixed = addMixedInbound();
+  const test::TuicApp tuic = tuicApp();
+  const test::ClientApp vless(AddClient(AddInbound("vless"), "bob"));
+  std::deque<test::SmallServer> services;
+  json::array rules;
+  for (const Case& one : cases) {
+    json::object rule = test::Json(one.Rule).as_object();
+    rule.emplace("port", services.emplace_back(serve).Port());
+    if (!rule.contains("balancerTag")) rule.emplace("outboundTag", "own");
+    rules.push_back(std::move(rule));
+  }
+  const std::uint16_t nas = services.back().Port();
+  const json::array names{"full:localhost", "full:example.com"};
+  rules.push_back(json::object{{"port", nas}, {"domain", names}, {"outboundTag", "nas"}});
+  save(std::move(rules), nas);
+
+  std::vector<std::pair<std::string, std::future<bool>>> wrong;
+  const auto expect = [&](const Case& one, const char* client, std::int64_t app, std::uint16_t port,
+                          bool isReached) {
+    wrong.emplace_back(fmt::format("{} to {} by {}", one.Rule, one.Host, client),
+                       std::async(std::launch::async,
+                                  [=, host = one.Host] { return reaches(app, host, port) != isReached; }));
+  };
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    const Case& one = cases[i];
+    const std::uint16_t port = services[i].Port();
+    expect(one, "mixed", mixed.at("port").as_int64(), port, one.Expected >= OverMixedAndTuic);
+    expect(one, "TUIC", tuic.SocksPort(), port, one.Expected >= OverMixedAndTuic);
+    expect(one, "VLESS", vless.SocksPort(), port, one.Expected == ByAll);
+  }
+  for (auto& [what, isWrong] : wrong) EXPECT_FALSE(isWrong.get()) << what;
+  for (const std::int64_t app : {mixed.at("port").as_int64(), tuic.SocksPort(), vless.SocksPort()})
+    EXPECT_TRUE(reaches(app, "localhost", nas)) << "the outbound itself allows the address";
+}
+
+TEST_P(PrivateNetworksTest, TheOperatorsOwnConnectionsReachItBesideClientsWhoMayNot) {
+  const test::SmallServer service(serve);
+  save({}, 1);
+  addMixedInbound();
+  const json::object tunnel =
+      AddInbound("tunnel", {}, {{"rewriteAddress", "127.0.0.1"}, {"rewritePort", service.Port()}});
+  Reconcile();
+  const auto expectPage = [](std::int64_t port, const std::string& proxy) {
+    const std::string url = fmt::format("http://127.0.0.1:{}/", port);
+    const auto answer =
+        net::HttpClient().Send({}, {.Url = url, .Proxy = proxy, .AllowPrivate = true, .Time = 3s});
+    ASSERT_TRUE(answer) << answer.error().Text;
+    EXPECT_EQ(answer->Body, "secret");
+  };
+  expectPage(tunnel.at("port").as_int64(), "");
+  Panel().Panel->Wings.Core.Bridges.With("own", [&](auto& proxy) { expectPage(service.Port(), proxy); });
+}
+
+TEST_WITH_REAL_CORE(PrivateNetworksTest);
+
+}  // namespace
