@@ -94,8 +94,12 @@ std::string networkOf(const std::string& address) {
 std::string natInput(std::int64_t inboundId, const KernelConfig& config) {
   std::string text = NatRemoval(inboundId) + fmt::format("table ip {} {{\n", NatTable(inboundId));
   text += "\tchain postrouting {\n\t\ttype nat hook postrouting priority 100; policy accept;\n";
-  for (const std::string& address : config.Addresses)
-    text += fmt::format("\t\tip saddr {} oifname {} masquerade\n", networkOf(address), Quoted(config.Egress));
+  for (const std::string& address : config.Addresses) {
+    const std::string clients = networkOf(address);
+    // At such addresses a cloud tells its servers their secrets, and may answer questions of DNS.
+    text += fmt::format("\t\tip saddr {} ip daddr 169.254.0.0/16 tcp dport != 53 drop\n", clients);
+    text += fmt::format("\t\tip saddr {} oifname {} masquerade\n", clients, Quoted(config.Egress));
+  }
   return text + "\t}\n}\n";
 }
 

@@ -48,6 +48,7 @@ TEST(KernelConfigTest, IsWhatTheToolsTake) {
   EXPECT_EQ(config->Nat,
             "add table ip tolvi_awg7\ndelete table ip tolvi_awg7\ntable ip tolvi_awg7 {\n"
             "\tchain postrouting {\n\t\ttype nat hook postrouting priority 100; policy accept;\n"
+            "\t\tip saddr 10.8.0.0/24 ip daddr 169.254.0.0/16 tcp dport != 53 drop\n"
             "\t\tip saddr 10.8.0.0/24 oifname \"eth7\" masquerade\n\t}\n}\n");
   EXPECT_THAT(config->Addresses, testing::ElementsAre("10.8.0.1/24"));
   EXPECT_EQ(config->MTU, 1360);
