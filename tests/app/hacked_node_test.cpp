@@ -20,6 +20,7 @@ class HackedNodeTest : public test::NodePanelsTest {
     const RunningPanel& honest = StartPanel();
     ids_ = {id_, connect(request(honest, honest.Port))};
     far_ = addInbound(*master_, "far", test::FreePort(), id_);
+    addInbound(*master_, "farther", test::FreePort(), id_);
     const std::int64_t elsewhere = addInbound(*master_, "elsewhere", test::FreePort(), ids_[1]);
     const std::int64_t local = addInbound(*master_, "local", test::FreePort());
     add("accomplice", {far_, local});
@@ -101,6 +102,11 @@ TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
       {"they were created together with one of its own",
        "UPDATE inbounds SET settings = REPLACE(settings, '\"created_at\": ', '\"created_at\": 7, \"was\": "
        "')"},
+      {"it has an older database", "UPDATE node_sync_marks SET marks = '1-older'"},
+      {"they have used much on an inbound that doesn't list them",
+       "UPDATE client_traffics SET up = 2000000000000, inbound_id = (SELECT MAX(id) FROM inbounds)"},
+      {"nobody has put them on the inbound that lists them",
+       "DELETE FROM client_inbounds WHERE client_id IN (SELECT id FROM clients WHERE email <> 'accomplice')"},
       {"it has seen a later database", "UPDATE node_sync_marks SET marks = '9999999999999-later'"},
       {"they have used nothing beside their nodes", "UPDATE client_global_traffics SET beside_up = 0"},
       {"they have a stranger's subscription id",

@@ -76,7 +76,7 @@ class InboundPlanner {
   Result<void> findPeople();
   Result<void> keepSubIdsApart();
   Result<void> readOthers();
-  static bool hasJustLeft(const ReportedClient& client, const ClientRecord& record);
+  bool hasJustLeft(const ReportedClient& client, const ClientRecord& record) const;
   bool wasHere(const std::string& email) const;
   void chooseNames();
   Result<void> findNewcomers();
@@ -247,8 +247,14 @@ Result<void> InboundPlanner::readOthers() {
 
 // Whether this panel took him off the node a moment ago, and he has got no new keys since. He still pays for
 // what he has used there.
-bool InboundPlanner::hasJustLeft(const ReportedClient& client, const ClientRecord& record) {
-  if (!client.Known || !client.Inbounds.empty() || client.Known->Row.Moved.empty()) return false;
+bool InboundPlanner::hasJustLeft(const ReportedClient& client, const ClientRecord& record) const {
+  if (!client.Known || client.Known->Row.Moved.empty()) return false;
+  const auto isOnNone = [&](const InboundRow& row) { return !row.FindEntry(client.Row.Email); };
+  const auto hadKeys = [&](const InboundRow& row) {
+    return store::HasSameClient(SettingsSeen(row, plan_), record.Email, record, false);
+  };
+  const bool isSeen = client.Known->Row.RowId.has_value();
+  if (!std::ranges::all_of(rows_, isOnNone) || (isSeen && std::ranges::none_of(rows_, hadKeys))) return false;
   const std::string& moved = client.Known->Row.Moved;
   const UnixMs leftAt = ParseInteger(moved.substr(moved.rfind('/') + 1)).value_or(0);
   const ValueDates dates = DatesOf(record);

@@ -14,6 +14,7 @@
 #include "nodes/sync/plan.h"
 #include "runtime/forms.h"
 #include "runtime/node/inbound_form.h"
+#include "store/directory/rows.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
 #include "store/nodes/pending.h"
@@ -310,17 +311,22 @@ class Reconcile {
     std::unordered_set<std::string_view> moved;  // as noted before
     for (const NodeClient& client : clients_)
       if (client.Email && ("," + client.Row.Moved).contains(move)) moved.insert(*client.Email);
+    // The node may also have people of its own there who only have the names of clients.
+    const auto attached = TRY(store::AttachedEmails(database_, inbound.Id));
+    const std::unordered_set<std::string_view> ours(attached.begin(), attached.end());
     std::vector<store::PushedClient> clients;
-    const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other) {
+    const auto compare = [&](const SettingsDocument& settings, const SettingsDocument& other,
+                             bool isJoining) {
       for (const json::value& entry : settings.Entries())
-        if (entry.is_object() && !other.FindClient(EmailOf(entry)))
+        if (entry.is_object() && !other.FindClient(EmailOf(entry)) &&
+            ours.contains(EmailOf(entry)) == isJoining)
           clients.push_back({.Email = std::string(EmailOf(entry)),
                              .CreatedAt = CreationIn(entry.get_object()),
-                             .IsNamed = true,
+                             .IsNamed = isJoining,
                              .IsMoved = !moved.contains(EmailOf(entry))});
     };
-    compare(now, before);
-    compare(before, now);
+    compare(now, before, true);
+    compare(before, now, false);
     if (clients.empty()) return {};
     return writer_.Run(
         [&](store::Write& write) { return store::NoteClientsOfNode(write, node_.Id, inbound.Id, clients); });
