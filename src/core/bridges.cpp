@@ -20,7 +20,7 @@ Result<std::string> outboundOf(const Run& run, const std::string& tag) {
 // Returns the outbound as the operator wrote it, should clients have another in its place.
 std::string asWritten(const Run& run, const std::string& tag) {
   const auto outbounds = ParseJson(run.Process->GetConfig()->OutboundConfigs.Text);
-  std::string copy = CopyOf(tag, "");
+  std::string copy = OwnTagOf(tag, "");
   return OutboundTagExists(outbounds.value_or(nullptr), copy) ? copy : tag;
 }
 

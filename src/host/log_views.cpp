@@ -9,6 +9,7 @@
 #include "base/process/child_process.h"
 #include "base/text/text.h"
 #include "base/text/unicode.h"
+#include "core/config/own_outbounds.h"
 #include "model/panel/xray_template.h"
 
 namespace host {
@@ -62,7 +63,7 @@ LogEntry parseAccessLogFields(std::string_view line, const TimeZone& zone) {
     if (word == "from" && hasNext) entry.FromAddress = withoutSlashes(words[i + 1]);
     else if (word == "accepted" && hasNext) entry.ToAddress = withoutSlashes(words[i + 1]);
     else if (word.starts_with('[')) entry.Inbound = word.substr(1);
-    else if (word.ends_with(']')) entry.Outbound = word.substr(0, word.size() - 1);
+    else if (word.ends_with(']')) entry.Outbound = core::OperatorsTag(word.substr(0, word.size() - 1));
     else if (word == "email:" && hasNext) entry.Email = words[i + 1];
   }
   return entry;
@@ -81,7 +82,7 @@ LogEntry::Kind kindOf(std::string_view line, const LogOutboundTags& tags) {
 }
 
 bool isWanted(std::string_view line, const AccessLogQuery& query) {
-  if (line.find_first_not_of(" \t\r") == line.npos || line.contains("api -> api")) return false;
+  if (line.find_first_not_of(" \t\r") == line.npos || line.contains("[api -> ")) return false;
   const bool shown[] = {query.ShowDirect, query.ShowBlocked, query.ShowProxy};
   return line.contains(query.Filter) && shown[kindOf(line, query.Tags)];
 }

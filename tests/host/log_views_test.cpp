@@ -52,7 +52,7 @@ TEST_F(LogViewsTest, AnswersTheLastLinesThatFit) {
       "[in >> direct] email: d\n"
       "  \n"
       "from [::1]:5 [in -> blocked] email: b\n"
-      "[api -> api] email: panel\n"
+      "[api -> ~:api] email: panel\n"
       "[blocked] [in >> direct] email: both\n"
       "[in >> far] email: p\n";
   const std::pair<host::AccessLogQuery, std::string> cases[] = {

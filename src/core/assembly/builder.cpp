@@ -5,6 +5,7 @@
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "core/assembly/steps.h"
+#include "core/config/own_outbounds.h"
 #include "model/stream/rules.h"
 #include "store/inbounds/tags.h"
 #include "store/panel/lead.h"
@@ -68,6 +69,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   InjectSpareBridges(draft);
   HideCorePorts(draft);
   InjectOwnIPv6Egress(draft, data.Inbounds);
+  HideFromBalancers(draft);
 
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
   DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);
@@ -104,7 +106,7 @@ Result<Config> Builder::Preview(const std::string& configTemplate) const {
 Result<std::set<std::string, std::less<>>> Builder::TargetsIn(const Config& config) const {
   const auto reverse = TRY(store::GetClientReverseTags(sources_.Database));
   std::set<std::string, std::less<>> targets(reverse.begin(), reverse.end());
-  const auto add = [&](const json::value& named) { targets.emplace(FindText(named, "tag")); };
+  const auto add = [&](const json::value& named) { targets.emplace(OperatorsTag(FindText(named, "tag"))); };
   for (const RawJson* section : {&config.API, &config.Metrics})
     add(ParseJson(section->Text).value_or(nullptr));
   const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);

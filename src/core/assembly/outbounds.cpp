@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/config/canonical.h"
+#include "core/config/own_outbounds.h"
 
 namespace core {
 namespace {
@@ -34,6 +35,25 @@ json::object blocking(const std::string& ports) {
       {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
       {"port", ports},
   };
+}
+
+// Replaces what would also select outbounds that aren't the operator's by the tags of his.
+void selectOperators(json::value& selector, const json::value& outbounds) {
+  const json::array* const list = selector.if_array();
+  const bool selectsAll = selector == "" || (list && std::ranges::count(*list, json::value("")));
+  const std::vector<std::string> starts = selectsAll ? std::vector<std::string>{""} : TextsOf(selector);
+  const auto maySelectOwn = [](const std::string& start) { return start.empty() || start.starts_with('~'); };
+  if (!outbounds.is_array() || std::ranges::none_of(starts, maySelectOwn)) return;
+  std::vector<std::string> selectors{"~none"};  // the core takes no empty list
+  for (const std::string& start : starts) {
+    if (!maySelectOwn(start)) selectors.push_back(start);
+    else
+      for (const json::value& outbound : outbounds.get_array())
+        if (const std::string_view tag = FindText(outbound, "tag");
+            tag.starts_with(start) && OperatorsTag(tag) == tag)
+          selectors.emplace_back(tag);
+  }
+  selector = json::value_from(selectors);
 }
 
 }  // namespace
@@ -128,6 +148,22 @@ void HideCorePorts(Draft& draft) {
     const auto namesPorts = [](const json::value& rule) { return FindMember(rule, "port") != nullptr; };
     list.insert(std::ranges::find_if_not(list, namesPorts), blocking(ports));
   }
+}
+
+void HideFromBalancers(Draft& draft) {
+  json::value metrics = ParseJson(draft.Rest.Metrics.Text).value_or(nullptr);
+  for (json::value* section : {&draft.API, &metrics}) {
+    if (!section->is_object()) continue;
+    const std::string tag(FindText(*section, "tag"));
+    section->get_object()["tag"] = OwnTagOf(tag);
+    for (json::value& rule : Elements(draft.Routing, "rules"))
+      if (!tag.empty() && FindText(rule, "outboundTag") == tag)
+        rule.get_object()["outboundTag"] = OwnTagOf(tag);
+  }
+  if (metrics.is_object()) draft.Rest.Metrics.Text = SortedJson(metrics);
+
+  for (json::value& balancer : Elements(draft.Routing, "balancers"))
+    if (balancer.is_object()) selectOperators(balancer.get_object()["selector"], draft.Outbounds);
 }
 
 std::string CorePorts(const Config& config) { return portsOf(config.Metrics, config.InboundConfigs); }

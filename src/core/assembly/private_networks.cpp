@@ -13,6 +13,7 @@ namespace core {
 namespace {
 
 constexpr const char* usualDnsTag = "tolvi-dns";
+const std::string dnsOutboundTag = OwnTagOf(usualDnsTag);  // takes the core's questions to private networks
 
 json::array* rulesOf(Draft& draft) {
   json::object* routing = SectionObject(draft.Routing);
@@ -57,7 +58,7 @@ void addFinalRules(json::value& outbound, const json::array& more) {
 
 // Adds a copy of the outbound that has further final rules, once, and returns its tag.
 std::string addCopy(json::array& outbounds, json::value outbound, const json::array& more) {
-  const std::string tag = CopyOf(FindText(outbound, "tag"), more.empty() ? "" : CompactJson(more));
+  const std::string tag = OwnTagOf(FindText(outbound, "tag"), more.empty() ? "" : CompactJson(more));
   if (FindTag(outbounds, tag)) return tag;
   outbound.get_object()["tag"] = tag;
   addFinalRules(outbound, more);
@@ -242,13 +243,13 @@ void ReachDnsServers(Draft& draft) {
                                         {"inboundTag", tags},
                                         {"ip", json::array{text}},
                                         {"port", std::to_string(port)},
-                                        {"outboundTag", DnsOutboundTag}});
+                                        {"outboundTag", dnsOutboundTag}});
       isNeeded = true;
     }
   rules->pop_back();
   if (isNeeded)
     draft.Outbounds.get_array().push_back(
-        {{"tag", DnsOutboundTag},
+        {{"tag", dnsOutboundTag},
          {"protocol", "freedom"},
          {"settings", {{"finalRules", json::array{json::object{{"action", "allow"}}}}}}});
 }

@@ -1,11 +1,10 @@
 #include "core/assembly/relays.h"
 
-#include <set>
-
 #include "base/encoding/encoding.h"
 #include "base/logging/logger.h"
 #include "core/assembly/inbounds.h"
 #include "core/config/egress_bridge.h"
+#include "core/config/own_outbounds.h"
 #include "model/protocols.h"
 #include "model/protocols/amneziawg.h"
 #include "model/protocols/tunnel_clients.h"
@@ -121,20 +120,12 @@ void InjectOwnIPv6Egress(Draft& draft, std::span<const Inbound> inbounds) {
                     outbounds ? "routing" : "outbounds");
     return;
   }
-  std::set<std::string, std::less<>> taken;
-  for (const json::value& outbound : *outbounds) taken.emplace(FindText(outbound, "tag"));
-
   json::array rules;
   for (const Inbound& inbound : inbounds) {
     const auto relay = std::ranges::find(draft.Inbounds, inbound.Tag, &InboundConfig::Tag);
     if (relay == draft.Inbounds.end() || !relay->IsRelay) continue;
     for (const auto& [email, address] : OwnAddressesOf(inbound)) {
-      const std::string tag = fmt::format("amneziawg-v6-{}-{}", inbound.Id, email);
-      if (!taken.insert(tag).second) {
-        logger::Warning("amneziawg v6 egress: outbound tag [{}] already exists, skipping peer [{}]", tag,
-                        email);
-        continue;
-      }
+      const std::string tag = OwnTagOf(fmt::format("amneziawg-v6-{}-{}", inbound.Id, email));
       // The core blocks private addresses here by itself. With lists of them for each of some hundred
       // clients, it would take minutes to start.
       outbounds->push_back({{"tag", tag}, {"protocol", "freedom"}, {"sendThrough", address}});

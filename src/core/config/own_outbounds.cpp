@@ -3,20 +3,14 @@
 #include "base/encoding/hash.h"
 
 namespace core {
-namespace {
 
-constexpr std::string_view copyMark = "~copy-";
-constexpr std::size_t hashLength = 12;
-
-}  // namespace
-
-std::string CopyOf(std::string_view tag, std::string_view difference) {
-  return fmt::format("{}{}:{}", copyMark, Sha256Hex(difference).substr(0, hashLength), tag);
+std::string OwnTagOf(std::string_view tag, std::string_view difference) {
+  return fmt::format("~{}:{}", difference.empty() ? "" : Sha256Hex(difference).substr(0, 12), tag);
 }
 
 std::string_view OperatorsTag(std::string_view tag) {
-  constexpr std::size_t start = copyMark.size() + hashLength + 1;
-  return tag.starts_with(copyMark) && tag.size() > start ? tag.substr(start) : tag;
+  const std::size_t colon = tag.find(':');
+  return tag.starts_with('~') && colon != tag.npos ? tag.substr(colon + 1) : tag;
 }
 
 }  // namespace core

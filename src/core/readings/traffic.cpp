@@ -56,7 +56,7 @@ void TrafficCounters::Take(const std::vector<Counter>& counters, const Names& na
   std::vector<std::pair<Kind*, Named*>> grown;
   for (const Counter& counter : counters) {
     const auto parsed = parse(counter.Name);
-    if (!parsed || (parsed->Kind != "user" && parsed->Subject == "api")) continue;
+    if (!parsed || (parsed->Kind != "user" && OperatorsTag(parsed->Subject) == "api")) continue;
     Kind* const kind = parsed->Kind == "user"       ? &clients_
                        : parsed->Kind == "inbound"  ? &inbounds_
                        : parsed->Kind == "outbound" ? &outbounds_

@@ -78,4 +78,30 @@ TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
   EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")), Written(json::array{block}));
 }
 
+// The core selects outbounds by how their tags begin, and its API and metrics are among them.
+TEST(OutboundsTest, BalancersSelectOnlyWhatIsTheOperators) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"(["a", "m"])", R"(["a", "m"])"},
+      {R"([""])", R"(["~none", "a", "m", "~home"])"},
+      {R"("")", R"(["~none", "a", "m", "~home"])"},
+      {R"(["~", "m"])", R"(["~none", "~home", "m"])"},
+      {R"(["~:"])", R"(["~none"])"},
+      {"null", "null"},
+  };
+  for (const auto& [selector, expected] : cases) {
+    core::Draft draft;
+    draft.API = Json(R"({"tag": "api"})");
+    draft.Rest.Metrics = {R"({"tag": "metrics_out"})"};
+    draft.Outbounds = Json(R"([{"tag": "a"}, {"tag": "m"}, {"tag": "~:tolvi-dns"}, {"tag": "~home"}])");
+    draft.Routing = json::object{{"rules", Json(R"([{"inboundTag": ["api"], "outboundTag": "api"}])")},
+                                 {"balancers", json::array{json::object{{"selector", Json(selector)}}}}};
+    HideFromBalancers(draft);
+    EXPECT_EQ(Written(draft.Routing.at("balancers").at(0).at("selector")), Written(expected)) << selector;
+    EXPECT_EQ(FindText(draft.Routing.at("rules").at(0), "outboundTag"), FindText(draft.API, "tag"));
+    for (const std::string& tag : {std::string(FindText(draft.API, "tag")),
+                                   std::string(FindText(Json(draft.Rest.Metrics.Text), "tag"))})
+      EXPECT_TRUE(tag.starts_with("~:")) << tag;
+  }
+}
+
 }  // namespace

@@ -168,19 +168,21 @@ TEST(PrivateNetworksTest, TheCoreAsksItsDnsServersWhereClientsMayNotGo) {
                                                       {"tag": "homes", "selector": ["home"]}])");
     ReachDnsServers(draft);
     EXPECT_EQ(FindText(draft.DNS, "tag"), "tolvi-dns");
-    EXPECT_EQ(FindText(draft.Outbounds.get_array().back(), "tag"), "~dns");
+    EXPECT_EQ(FindText(draft.Outbounds.get_array().back(), "tag"), "~:tolvi-dns");
     return targets(draft);
   };
-  EXPECT_THAT(targetsWith("[]"), ElementsAre("~dns", "~dns"));
+  EXPECT_THAT(targetsWith("[]"), ElementsAre("~:tolvi-dns", "~:tolvi-dns"));
   EXPECT_THAT(targetsWith(R"([{"domain": ["a.test"], "outboundTag": "blocked"},
                               {"ip": ["geoip:private"], "outboundTag": "blocked"}])"),
-              ElementsAre("blocked", "~dns", "~dns", "blocked"));
+              ElementsAre("blocked", "~:tolvi-dns", "~:tolvi-dns", "blocked"));
   // The operator reaches that server through his home.
-  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "outboundTag": "home"}])"), ElementsAre("home", "~dns"));
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "outboundTag": "home"}])"),
+              ElementsAre("home", "~:tolvi-dns"));
   // So does this balancer, and the next one may choose "direct".
-  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "balancerTag": "homes"}])"), ElementsAre("", "~dns"));
+  EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "balancerTag": "homes"}])"),
+              ElementsAre("", "~:tolvi-dns"));
   EXPECT_THAT(targetsWith(R"([{"ip": ["10.0.0.0/8"], "balancerTag": "any"}])"),
-              ElementsAre("~dns", "", "~dns"));
+              ElementsAre("~:tolvi-dns", "", "~:tolvi-dns"));
 }
 
 TEST(PrivateNetworksTest, OrdinaryDnsServersNeedNothing) {

@@ -66,15 +66,14 @@ TEST(RelaysTest, AMalformedPolicyMattersOnlyToRelays) {
 TEST(RelaysTest, PeersLeaveFromTheirOwnIPv6) {
   core::Draft draft;
   draft.Routing = Json(R"({"rules": ["old"]})");
-  draft.Outbounds = Json(R"([{"tag": "amneziawg-v6-2-b"}])");
+  draft.Outbounds = Json(R"([{"tag": "direct"}])");
   draft.Inbounds = {{.Tag = "awg-1", .IsRelay = true}, {.Tag = "awg-2", .IsRelay = true}, {.Tag = "awg-3"}};
-  core::InjectOwnIPv6Egress(draft, std::array{tunnel(1), tunnel(2), tunnel(3)});
-  const json::object egress{{"tag", "amneziawg-v6-1-b"}, {"protocol", "freedom"}, {"sendThrough", "fd00::2"}};
-  EXPECT_EQ(Written(draft.Outbounds),
-            Written(json::array{json::object{{"tag", "amneziawg-v6-2-b"}}, egress}));
+  core::InjectOwnIPv6Egress(draft, std::array{tunnel(1), tunnel(3)});
+  EXPECT_EQ(Written(draft.Outbounds), Written(R"([{"tag": "direct"},
+      {"tag": "~:amneziawg-v6-1-b", "protocol": "freedom", "sendThrough": "fd00::2"}])"));
   EXPECT_EQ(Written(draft.Routing),
             Written(R"({"rules": [{"type": "field", "inboundTag": ["awg-1"], "user": ["b"],
-      "ip": ["::/0"], "outboundTag": "amneziawg-v6-1-b"}, "old"]})"));
+      "ip": ["::/0"], "outboundTag": "~:amneziawg-v6-1-b"}, "old"]})"));
 }
 
 TEST(RelaysTest, AnInboundWhoseTagIsTakenIsLeftOut) {
