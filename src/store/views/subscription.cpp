@@ -92,7 +92,8 @@ Result<std::optional<Inbound>> FindFallbackParent(db::Handle& handle, const Inbo
   }
   if (!child.Listen.starts_with('@')) return std::nullopt;
   for (Inbound& candidate : TRY(db::Find<Inbound>(
-           handle, "WHERE " + db::Contains(handle, "settings") + " ORDER BY id", "\"fallbacks\"")))
+           handle, "WHERE COALESCE(node_id, 0) = ? AND " + db::Contains(handle, "settings") + " ORDER BY id",
+           child.NodeID.value_or(0), "\"fallbacks\"")))
     if (fallsBackTo(candidate, child.Listen)) return std::move(candidate);
   return std::nullopt;
 }

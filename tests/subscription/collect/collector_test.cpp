@@ -155,6 +155,11 @@ TEST_P(CollectorTest, InternationalNamesAreHandedOutInAscii) {
 
 TEST_P(CollectorTest, ShowsAFallbackAsItsMaster) {
   vless({.Port = 8443, .Settings = {R"({"fallbacks":[{"dest":"@another"}]})"}});
+  const std::int64_t elsewhere = db::Insert(Database(), Node{.Name = "n", .Address = "node.example"}).value();
+  const auto stranger = vless({.Port = 8444});
+  Execute(fmt::format(
+      R"(UPDATE inbounds SET node_id = {}, settings = '{{"fallbacks":[{{"dest":"@inner"}}]}}' WHERE id = {})",
+      elsewhere, stranger));
   const auto master = vless({.Port = 443});
   const auto byRow =
       vless({.Listen = "127.0.0.1", .StreamSettings = {R"({"network":"ws","security":"none"})"}});
