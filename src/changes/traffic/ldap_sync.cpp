@@ -271,6 +271,9 @@ Result<LdapSyncJob::Plan> LdapSyncJob::planFor(const Users& users) {
       plan.Missing.push_back(name);
       continue;
     }
+    // Whoever has left a node brings its keys along, be it a hacked one. Once he is deleted, LDAP begins
+    // anew.
+    if (!isAttached && client->SyncOrphanedAt) continue;
     if (!isAttached) plan.Detached.push_back(client->Email);
     if (isAllowed && endsSoonAsMade(*client, now)) plan.Ending.push_back(client->Email);
     if (client->Enable != isAllowed) (isAllowed ? plan.Enable : plan.Disable).push_back(client->Email);

@@ -302,6 +302,16 @@ TEST_P(LdapSyncTest, WhoeverReturnsToTheDirectoryIsAttachedAgain) {
   EXPECT_EQ(std::tuple(after.ID, after.SubID, after.Flow), std::tuple(before.ID, before.SubID, before.Flow));
 }
 
+TEST_P(LdapSyncTest, NobodyComesInWithTheKeysThatANodeHasLeftBehind) {
+  const auto managed = AddInbound({.Protocol = "vless"}, {Named("cy")});
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("DELETE FROM client_inbounds WHERE inbound_id <> ?", managed));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sync_orphaned_at = 1 WHERE email = 'ann'"));
+  Set({{"ldapAutoCreate", "true"}});
+  Sync({{"ann", "1"}, {"cy", "1"}});
+  EXPECT_THAT(EmailsOn(managed), ElementsAre("cy"));
+}
+
 TEST_ON_BOTH_ENGINES(LdapSyncTest);
 
 }  // namespace
