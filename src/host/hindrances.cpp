@@ -7,6 +7,7 @@
 #include "model/inbounds/tags.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/rows.h"
+#include "store/traffic/lifecycle.h"
 #include "store/views/service.h"
 
 namespace host {
@@ -82,7 +83,10 @@ Result<void> Hindrances::lookAtNode(const Node& node, const NodeService& service
       note(Hindrance::LeftOut, {id}, seen);
       addLine(seen.Troubles[Part::LeftOut], fmt::format("inbound {}: {}", Quoted(known), reason));
     }
-  seen.BeyondIPs.insert(service.BeyondIPs.begin(), service.BeyondIPs.end());
+  // Of others, a hacked node could tell anything.
+  const std::vector<std::int64_t> there = TRY(store::InboundsOn(database, node.Id));
+  for (const store::Attachment& client : TRY(store::AttachmentsOf(database, service.BeyondIPs)))
+    if (std::ranges::count(there, client.InboundId)) seen.BeyondIPs.insert(client.Email);
   return {};
 }
 

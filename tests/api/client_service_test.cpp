@@ -275,7 +275,7 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   NodeHeartbeat sound{
       .Id = 1, .Status = "online", .LeftOut = {{"oslo", "port 1005 is taken"}}, .BeyondIPs = {"crowd"}};
   sound.XrayState = "running";
-  NodeHeartbeat stopped{.Id = 3, .Status = "online"};
+  NodeHeartbeat stopped{.Id = 3, .Status = "online", .BeyondIPs = {"well"}};  // who isn't there
   stopped.XrayState = "stop";
   for (int i = 0; i < 3; ++i) {
     for (const auto& beat : {sound, NodeHeartbeat{.Id = 2}, stopped})

@@ -139,8 +139,7 @@ TEST_P(HeartbeatTest, NonsenseIsNeitherStoredNorSentToThePages) {
                         node.XrayState, node.Guid),
             "online 0 100 3.9 run ''");
   EXPECT_LT(ToJson(node).Text.size(), 10'000);
-  wings_->Host.Hindrances.Look();
-  EXPECT_THAT(wings_->Host.Monitor.RefreshStatus().BeyondIPs, testing::ElementsAre("", "ann"));
+  EXPECT_EQ(Join(wings_->Nodes.Heartbeats.Services().at(id).BeyondIPs, ""), "ann");
 
   small.Refuse(statusCall, longText + "\xFF");
   run();
