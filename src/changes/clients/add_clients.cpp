@@ -39,19 +39,24 @@ void stamp(std::vector<Client>& clients, UnixMs now) {
   }
 }
 
+Result<ClaimedAddresses> usedInOtherTunnels(db::Handle& handle, const Inbound& inbound,
+                                            const std::vector<Client>& clients) {
+  return store::OtherTunnelAllowedIPs(handle, {inbound.NodeID.value_or(0)}, inbound.Id,
+                                      FoldedEmails(clients, &Client::Email));
+}
+
 Result<void> giveAddresses(const ClientsEdit& edit, std::span<const Client> placed,
                            const std::unordered_set<std::string>& returning, std::vector<Client>& clients) {
   const auto newcomers = FoldedEmails(clients, &Client::Email);
-  ClaimedAddresses others = TRY(store::OtherTunnelAllowedIPs(edit.Handle, edit.Inbound.Id, newcomers));
+  ClaimedAddresses others = TRY(usedInOtherTunnels(edit.Handle, edit.Inbound, clients));
   for (const Client& client : placed)
     if (!newcomers.contains(FoldedEmail(client.Email))) others.Claim(client.AllowedIPs, "another inbound");
   return DefaultTunnelClients(edit.Inbound.Protocol, edit.Settings, std::move(others), clients, returning);
 }
 
 // An address that was taken before the edit has been refused by then.
-Result<void> checkAddresses(store::Write& write, std::int64_t inboundId, const std::vector<Client>& clients) {
-  const ClaimedAddresses others =
-      TRY(store::OtherTunnelAllowedIPs(write, inboundId, FoldedEmails(clients, &Client::Email)));
+Result<void> checkAddresses(store::Write& write, const Inbound& inbound, const std::vector<Client>& clients) {
+  const ClaimedAddresses others = TRY(usedInOtherTunnels(write, inbound, clients));
   for (const Client& client : clients)
     if (const auto overlap = others.FindOverlap(client.AllowedIPs))
       return FailAs(Overtaken, "allowedIPs entry {} overlaps {} used by a client on {}\n", overlap->Entry,
@@ -103,7 +108,7 @@ Result<void> AddClients(ClientsEdit& edit, std::vector<Client>& clients, std::sp
   TRY(append(edit, clients));
   edit.Rows = [&edit, added = clients](store::Write& write) -> Result<void> {
     TRY(store::CheckEmailsAreFree(write, added));
-    if (IsTunnelProtocol(edit.Inbound.Protocol)) TRY(checkAddresses(write, edit.Inbound.Id, added));
+    if (IsTunnelProtocol(edit.Inbound.Protocol)) TRY(checkAddresses(write, edit.Inbound, added));
     return CheckForwardedPorts(write, edit, added);
   };
   return {};

@@ -164,7 +164,9 @@ Result<ClientTransfer::Plan> ClientTransfer::plan(const std::vector<ExportedClie
 
   auto names = TRY(store::ClientNames::Find(database_, emails, subIds));
   Targets targets = TRY(Targets::Find(database_, EachOnce(mentioned)));
-  ClaimedAddresses addresses = TRY(store::OtherTunnelAllowedIPs(database_, 0, {}));
+  std::vector<std::int64_t> panels;
+  for (const auto& [id, place] : targets.Places()) panels.push_back(place.NodeID.value_or(0));
+  ClaimedAddresses addresses = TRY(store::OtherTunnelAllowedIPs(database_, panels, 0, {}));
   const auto check = [&](ClientCreatePayload& payload) -> Result<void> {
     Client& client = payload.Client;
     if (names.HolderOf(client.Email)) return EmailInUse(client);

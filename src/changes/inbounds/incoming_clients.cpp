@@ -124,8 +124,11 @@ Result<void> giveAddresses(db::Handle& handle, const Earlier& earlier, const Dra
   }
   json::object settings = draft.Settings.Root().get_object();
   settings.erase("clients");
-  return DefaultTunnelClients(draft.Inbound.Protocol, TRY(SettingsDocument::Parse(CompactJson(settings))),
-                              TRY(store::OtherTunnelAllowedIPs(handle, draft.Inbound.Id, peers)), clients);
+  const Inbound& inbound = draft.Inbound;
+  ClaimedAddresses others =
+      TRY(store::OtherTunnelAllowedIPs(handle, {inbound.NodeID.value_or(0)}, inbound.Id, peers));
+  return DefaultTunnelClients(inbound.Protocol, TRY(SettingsDocument::Parse(CompactJson(settings))),
+                              std::move(others), clients);
 }
 
 // Earlier versions stored what they didn't read as clients, and the core may serve it. Nobody else comes in

@@ -113,13 +113,15 @@ Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& c
   return {};
 }
 
-Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
+Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, const std::vector<std::int64_t>& nodeIds,
+                                               std::int64_t inboundId,
                                                const std::unordered_set<std::string>& except) {
   ClaimedAddresses claimed;
   for (auto& [id, remark, tag, text] : TRY((handle.Query<std::int64_t, std::string, std::string, std::string>(
            "SELECT id, remark, tag, settings FROM inbounds WHERE protocol IN ('wireguard', 'amneziawg') AND "
-           "id <> ? ORDER BY id",
-           inboundId)))) {
+           "id <> ? AND " +
+               db::InNumbers(handle, "COALESCE(node_id, 0)") + " ORDER BY id",
+           inboundId, db::List(nodeIds))))) {
     const auto settings = SettingsDocument::Parse(std::move(text));
     if (!settings) continue;
     const std::string label = labelOf(id, remark, tag);

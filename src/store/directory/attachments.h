@@ -38,9 +38,11 @@ Result<std::unordered_set<std::string>> EmailsUsedByOtherInbounds(db::Handle& ha
 // list. Equal emails with the same non-empty subscription id are the same client.
 Result<void> CheckEmailsAreFree(db::Handle& handle, const std::vector<Client>& clients);
 
-// Returns the tunnel addresses of the entries of all other WireGuard and AmneziaWG inbounds. Skips the
-// clients whose case-folded emails are in `except`, as they may use one address on several inbounds.
-Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, std::int64_t inboundId,
+// Returns the tunnel addresses of the entries of all other WireGuard and AmneziaWG inbounds on these nodes; 0
+// is this panel. On another one, an address is free for others. Skips the clients whose case-folded emails
+// are in `except`, as they may use one address on several inbounds.
+Result<ClaimedAddresses> OtherTunnelAllowedIPs(db::Handle& handle, const std::vector<std::int64_t>& nodeIds,
+                                               std::int64_t inboundId,
                                                const std::unordered_set<std::string>& except);
 
 // A SQL condition: the column is one of a list of emails, ignoring case.

@@ -242,6 +242,13 @@ TEST_P(InboundClientsTest, PeersGetKeysAndAddressesOfTheirOwn) {
   EXPECT_EQ(StoredClient(first, "ann").AllowedIPs, ann.AllowedIPs);
 }
 
+TEST_P(InboundClientsTest, NoNodeUsesUpTheAddressesInTheTunnelsOfOthers) {
+  Client greedy = Named("eve");
+  greedy.AllowedIPs = {"0.0.0.0/1", "128.0.0.0/1"};
+  AddInbound({.Protocol = "wireguard", .NodeID = AddNode()}, {greedy});
+  EXPECT_EQ(textOf(Add(AddInbound({.Protocol = "wireguard"}), {Named("ann")})), "");
+}
+
 TEST_P(InboundClientsTest, AShadowsocksKeySuitsItsInbound) {
   const auto modern =
       AddInbound({.Protocol = "shadowsocks", .Settings = {R"({"method":"2022-blake3-aes-256-gcm"})"}});

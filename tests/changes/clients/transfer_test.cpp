@@ -198,6 +198,9 @@ TEST_P(TransferTest, WhoHasLostHisTunnelAddressGetsANewOne) {
   ASSERT_TRUE(join("eve"));
   const auto addresses = StoredClient(tunnel, "eve").AllowedIPs;
   ASSERT_EQ(clients.at(0).Client.AllowedIPs, addresses);
+  Client elsewhere = Named("elsewhere");
+  elsewhere.AllowedIPs = {"0.0.0.0/1", "128.0.0.0/1"};
+  AddInbound({.Protocol = "wireguard", .NodeID = AddNode()}, {elsewhere});
   EXPECT_EQ(imported(clients), "2");
   EXPECT_NE(StoredClient(tunnel, "ann").AllowedIPs, addresses);
   EXPECT_EQ(StoredClient(tunnel, "bob").AllowedIPs, clients.at(1).Client.AllowedIPs);

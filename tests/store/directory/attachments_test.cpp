@@ -38,7 +38,7 @@ TEST_P(InboundClientsTest, TellAddressesOfOtherTunnels) {
       2, "amneziawg",
       R"([{"email": "Ann", "allowedIPs": ["10.0.0.3/32"]}, {"email": "b", "allowedIPs": ["10.0.0.4/32"]}])");
   AddInbound(3, "vless", R"([{"email": "c", "allowedIPs": ["10.0.0.5/32"]}])");
-  const auto others = store::OtherTunnelAllowedIPs(Database(), 1, {"ann"}).value();
+  const auto others = store::OtherTunnelAllowedIPs(Database(), {0}, 1, {"ann"}).value();
   for (const char* free : {"10.0.0.2", "10.0.0.3", "10.0.0.5"})
     EXPECT_FALSE(others.FindOverlap({free})) << free;
   EXPECT_EQ(others.FindOverlap({"10.0.0.4"})->Holder, "inbound 'no 2' (#2)");
