@@ -187,7 +187,9 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
   if (!ProtocolOf(inbound.Protocol).HasClients())
     sources_.Owed.Add(Debt::Comparison, "the names of accounts, and rules", 0s);
   Config config{.InboundConfigs = {inbound}, .People = std::move(people)};
-  return run.InCore(std::move(config)).InboundConfigs.front();
+  InboundConfig admitted = std::move(run.InCore(std::move(config)).InboundConfigs.front());
+  DropTakenReverses(*run.Process->GetConfig(), admitted);
+  return admitted;
 }
 
 Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inbound) {
@@ -393,6 +395,7 @@ std::optional<json::object> LiveCore::admit(Run& run, const std::string& protoco
   if (run.Names->AreWaiting() && name != formerName) endNow();
   json::object user = client;
   user["email"] = name;
+  DropTakenReverse(*run.Process->GetConfig(), user);
   return user;
 }
 

@@ -5,7 +5,7 @@
 #include "core/assembly/relays.h"
 #include "core/assembly/sections.h"
 #include "core/assembly/steps.h"
-#include "core/config/own_outbounds.h"
+#include "core/config/users.h"
 #include "model/stream/rules.h"
 #include "store/inbounds/tags.h"
 #include "store/panel/lead.h"
@@ -74,6 +74,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
   DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);
   Config config = std::move(draft).Finish();
+  for (InboundConfig& inbound : config.InboundConfigs) DropTakenReverses(config, inbound);
   config.People = std::make_shared<const People>(std::move(data.TrafficRows));
   return config;
 }
@@ -104,13 +105,8 @@ Result<Config> Builder::Preview(const std::string& configTemplate) const {
 }
 
 Result<std::set<std::string, std::less<>>> Builder::TargetsIn(const Config& config) const {
-  const auto reverse = TRY(store::GetClientReverseTags(sources_.Database));
-  std::set<std::string, std::less<>> targets(reverse.begin(), reverse.end());
-  const auto add = [&](const json::value& named) { targets.emplace(OperatorsTag(FindText(named, "tag"))); };
-  for (const RawJson* section : {&config.API, &config.Metrics})
-    add(ParseJson(section->Text).value_or(nullptr));
-  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
-  if (const json::array* list = outbounds.if_array()) std::ranges::for_each(*list, add);
+  std::set<std::string, std::less<>> targets = OutboundTags(config);
+  for (std::string& tag : TRY(store::GetClientReverseTags(sources_.Database))) targets.insert(std::move(tag));
   return targets;
 }
 

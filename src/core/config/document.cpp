@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "base/json/json_members.h"
+#include "core/config/own_outbounds.h"
 #include "core/config/rule_tags.h"
 
 namespace core {
@@ -100,6 +101,20 @@ bool Equals(const Config& a, const Config& b) {
   return std::ranges::equal(a.InboundConfigs, b.InboundConfigs,
                             [](const InboundConfig& x, const InboundConfig& y) { return Equals(x, y); }) &&
          sections(a) == sections(b);
+}
+
+std::set<std::string, std::less<>> OutboundTags(const Config& config) {
+  std::set<std::string, std::less<>> tags;
+  const auto add = [&](const json::value& named) {
+    const std::string_view tag = FindText(named, "tag");
+    tags.emplace(tag);
+    tags.emplace(OperatorsTag(tag));
+  };
+  for (const RawJson* section : {&config.API, &config.Metrics})
+    add(ParseJson(section->Text).value_or(nullptr));
+  const json::value outbounds = ParseJson(config.OutboundConfigs.Text).value_or(nullptr);
+  if (const json::array* list = outbounds.if_array()) std::ranges::for_each(*list, add);
+  return tags;
 }
 
 const InboundConfig* FindInbound(const Config& config, std::string_view tag) {

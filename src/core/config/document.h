@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <unordered_map>
 
 #include "base/json/fields.h"
@@ -86,6 +87,10 @@ Result<std::string> WriteConfig(const Config& config);
 // Compares the JSON texts byte by byte. To ignore formatting, see core/config/canonical.h.
 bool Equals(const Config& a, const Config& b);
 bool Equals(const InboundConfig& a, const InboundConfig& b);
+
+// Returns the tags of the outbounds, also of those that the core makes by itself for its API and its metrics,
+// and what OperatorsTag says of each.
+std::set<std::string, std::less<>> OutboundTags(const Config& config);
 
 // Returns the first inbound with this tag, or null.
 const InboundConfig* FindInbound(const Config& config, std::string_view tag);

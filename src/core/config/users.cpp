@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/json/json_members.h"
+#include "base/logging/logger.h"
+#include "base/text/text.h"
 #include "core/config/canonical.h"
 
 namespace core {
@@ -16,6 +18,24 @@ std::string textOf(std::string_view object, std::string_view key) {
   const auto member = std::ranges::find(*members, key, &RawMember::Key);
   const auto text = member == members->end() ? Fail("no member") : ParseJson(member->Value);
   return text && text->is_string() ? std::string(text->get_string()) : "";
+}
+
+// Returns the inbound's settings with those users replaced for whom `next` returns others.
+RawJson replaceUsers(
+    const InboundConfig& inbound,
+    const std::function<std::optional<json::object>(const std::string& name, std::string_view user)>& next) {
+  const std::string& settings = inbound.Settings.Text;
+  std::string replaced;
+  std::size_t copied = 0;
+  VisitUsers(inbound, [&](const std::string& name, std::string_view text) {
+    const std::optional<json::object> user = next(name, text);
+    if (!user) return;
+    const auto start = static_cast<std::size_t>(text.data() - settings.data());
+    replaced.append(settings, copied, start - copied);
+    AppendJson(replaced, *user);
+    copied = start + text.size();
+  });
+  return {copied == 0 ? settings : replaced.append(settings, copied)};
 }
 
 }  // namespace
@@ -44,20 +64,31 @@ void VisitUsers(const InboundConfig& inbound,
 
 RawJson RenameUsers(const InboundConfig& inbound,
                     const std::function<std::string(const std::string& name)>& nameOf) {
-  const std::string& settings = inbound.Settings.Text;
-  std::string renamed;
-  std::size_t copied = 0;
-  VisitUsers(inbound, [&](const std::string& name, std::string_view text) {
+  return replaceUsers(inbound, [&](const std::string& name, auto text) -> std::optional<json::object> {
     const std::string now = nameOf(name);
-    if (now == name) return;
+    if (now == name) return std::nullopt;
     json::object user = ParseJsonObject(text).value();
     user[nameKey(inbound)] = now;
-    const auto start = static_cast<std::size_t>(text.data() - settings.data());
-    renamed.append(settings, copied, start - copied);
-    AppendJson(renamed, user);
-    copied = start + text.size();
+    return user;
   });
-  return {copied == 0 ? settings : renamed.append(settings, copied)};
+}
+
+bool DropTakenReverse(const Config& config, json::object& client) {
+  const std::string_view tag = FindText(At(client, "reverse"), "tag");
+  if (tag.empty() || !OutboundTags(config).contains(tag)) return false;
+  logger::Warning("client {} gets no reverse proxy, as there is another outbound called {}",
+                  Quoted(FindText(client, "email")), Quoted(tag));
+  client.erase("reverse");
+  return true;
+}
+
+void DropTakenReverses(const Config& config, InboundConfig& inbound) {
+  if (!inbound.Settings.Text.contains("\"reverse\"")) return;
+  inbound.Settings = replaceUsers(inbound, [&](auto&, auto text) -> std::optional<json::object> {
+    if (!text.contains("\"reverse\"")) return std::nullopt;
+    json::object user = ParseJsonObject(text).value();
+    return DropTakenReverse(config, user) ? std::optional(std::move(user)) : std::nullopt;
+  });
 }
 
 std::vector<std::string> UsersInRules(const RawJson& routing) {

@@ -87,6 +87,17 @@ TEST_P(BuildTest, ShowsWhatTheBooksSwitchedOff) {
   EXPECT_EQ(config.InboundConfigs.size(), 1U);  // the core's API alone
 }
 
+TEST_P(BuildTest, NoClientTakesAnOutboundAlongWhenHeLeaves) {
+  add(Inbound{.Enable = true, .Protocol = "vless", .Tag = "in"});
+  for (std::int64_t id = 0; const char* tag : {"home", "direct", "api"}) {
+    add(ClientRecord{.Email = tag, .UUID = tag, .Reverse = {fmt::format(R"({{"tag":"{}"}})", tag)}});
+    add(ClientInbound{.ClientId = ++id, .InboundId = 1});
+  }
+  EXPECT_EQ(build().value().InboundConfigs[1].Settings.Text,
+            R"({"clients":[{"email":"home","id":"home","reverse":{"tag":"home"}},)"
+            R"({"email":"direct","id":"direct"},{"email":"api","id":"api"}]})");
+}
+
 TEST_P(BuildTest, TheTemplatesOtherSectionsPassUntouched) {
   const std::string text = R"({"transport": {"a": 1.0}, "stats": { }, "unknown": 1, "routing": "odd",
                                "log": {"access": "a.log"}, "inbounds": [{"tag": "own", "port": 1}]})";
