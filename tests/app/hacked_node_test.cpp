@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "app/nodes_fixture.h"
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "support/ports.h"
 
@@ -124,6 +125,27 @@ TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
     for (const std::string& secret : column(*master_, "SELECT uuid FROM clients WHERE email <> 'accomplice'"))
       EXPECT_THAT(known, Not(HasSubstr(secret))) << story;
   }
+}
+
+TEST_P(HackedNodeTest, ChangesNoRuleThatIsForOthers) {
+  store::Settings& settings = master().Storage.Settings;
+  json::object config = ParseJsonObject(settings.GetXrayConfigTemplate().value()).value();
+  json::array& rules = config["routing"].at("rules").as_array();
+  rules.push_back({{"type", "field"}, {"user", {"accomplice"}}, {"outboundTag", "blocked"}});
+  const std::size_t count = rules.size();
+  ASSERT_TRUE(settings.SetString("xrayTemplateConfig", CompactJson(config)));
+
+  const std::int64_t api = addInbound(*node_, "its-own", test::FreePort());
+  for (const char* table : {"clients", "client_traffics"})
+    execute(*node_, fmt::format("UPDATE {} SET email = 'regexp:.*' WHERE email = 'accomplice'", table));
+  execute(*node_, R"(UPDATE inbounds SET settings = REPLACE(settings, '"accomplice"', '"regexp:.*"'))");
+  execute(*node_, fmt::format("UPDATE inbounds SET tag = 'api' WHERE id = {}", api));
+  settle();
+  execute(*node_, fmt::format("DELETE FROM inbounds WHERE id = {}", api));
+  settle();
+  const std::string after = settings.GetXrayConfigTemplate().value();
+  EXPECT_THAT(after, Not(HasSubstr("regexp:.*")));
+  EXPECT_EQ(Elements(At(ParseJson(after).value(), "routing"), "rules").size(), count);
 }
 
 TEST_ON_BOTH_ENGINES(HackedNodeTest);

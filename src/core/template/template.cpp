@@ -78,6 +78,11 @@ Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settin
   return follow(write, settings, [&](json::value& config) { return RemoveInboundTag(config, tag); });
 }
 
+Result<bool> NamesInbound(db::Handle& handle, const store::Settings& settings, const std::string& tag) {
+  auto config = parse(TRY(settings.GetStored(handle, store::XrayTemplateKey)));
+  return config && RemoveInboundTag(*config, tag);
+}
+
 Result<bool> Template::PropagateClientRename(store::Write& write, const std::string& from,
                                              const std::string& to) {
   return follow(write, settings_, [&](json::value& config) { return RenameUser(config, from, to); });

@@ -54,6 +54,9 @@ Result<bool> PropagateInboundTagRename(store::Write& write, const store::Setting
 Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settings& settings,
                                         const std::string& tag);
 
+// Whether rules or outbounds of the stored template name an inbound of this tag.
+Result<bool> NamesInbound(db::Handle& handle, const store::Settings& settings, const std::string& tag);
+
 // Removes the wrappers {"xraySetting": ...} in which a template may have been saved, up to eight levels deep.
 std::string UnwrapXrayTemplateConfig(std::string text);
 

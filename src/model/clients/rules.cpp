@@ -22,7 +22,8 @@ bool hasForbiddenClientChar(std::string_view text) {
 
 Result<void> validateText(std::string_view name, const std::string& text, const std::string& stored) {
   const bool isFolder = text == "." || text == "..";  // browsers take these out of URLs
-  if (text != stored && (isFolder || hasForbiddenClientChar(text)))
+  const bool isPattern = text.starts_with("regexp:");  // to rules that name him
+  if (text != stored && (isFolder || isPattern || hasForbiddenClientChar(text)))
     return FailAt({std::string(name), "format"}, "client {} contains an invalid character: {}\n", name, text);
   return {};
 }

@@ -112,6 +112,10 @@ Result<Inbound> Application::insert(const EntriesPlan& adoption) {
   form.TrafficResetDay = NormalizeTrafficResetDay(there.TrafficResetDay);
   form.Settings = {adoption.Inbound->Settings->Text()};
   form.OriginNodeGuid = plan_.Here.OriginOf(there);
+  // When it vanishes, the rules that name it are removed. Those for the core's API must stay.
+  const std::string prefix = NodeTagPrefix(context_.NodeId);
+  if (!form.Tag.starts_with(prefix) && TRY(core::NamesInbound(write_, sources_.Settings, form.Tag)))
+    form.Tag = prefix + form.Tag;
   auto inbound = TRY(store::InsertReportedInbound(write_, context_.NodeId, form));
   if (!inbound)
     return FailAs(TagTaken,

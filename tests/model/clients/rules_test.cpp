@@ -23,6 +23,7 @@ TEST(ClientRulesTest, SayWhatIsWrongWithAClient) {
       {{.Email = " \u3000"}, "client email is required\n"},
       {{.Email = "a/b"}, "client email contains an invalid character: a/b\n"},
       {{.Email = "a\\b"}, "client email contains an invalid character: a\\b\n"},
+      {{.Email = "regexp:.*"}, "client email contains an invalid character: regexp:.*\n"},
       {{.Email = "a b"}, "client email contains an invalid character: a b\n"},
       {{.Email = "a\x7F"}, "client email contains an invalid character: a\x7F\n"},
       {{.Email = "a\u00A0b"}, "client email contains an invalid character: a\u00A0b\n"},
