@@ -113,6 +113,10 @@ TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
       {"they have a stranger's subscription id",
        "UPDATE inbounds SET settings = REPLACE(settings, '\"subId\": \"', '\"subId\": \"" + stranger +
            "\", \"was\": \"')"},
+      {"its own client has their names, too, in capitals",
+       R"(UPDATE inbounds SET settings = REPLACE(settings, '"email": "accomplice"',
+          '"email": "accomplice", "EMAIL": "local", "SUBID": ")" +
+           stranger + R"("'))"},
       {"their names have blanks",
        "UPDATE inbounds SET settings = REPLACE(settings, '\"email\": \"', '\"email\": \" ')"},
       {"it has no traffic rows of them", "DELETE FROM client_traffics WHERE email <> 'accomplice'"},

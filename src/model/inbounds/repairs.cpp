@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "model/emails.h"
 
 namespace {
@@ -29,6 +30,24 @@ bool lift(json::object& client, const ClientTraffic& traffic) {
 
 bool NormalizeLegacyClientSettings(SettingsDocument& settings) {
   return settings.ChangeClients(NormalizeLegacyClientFields);
+}
+
+bool DropMisspelledValues(SettingsDocument& settings) {
+  static const std::unordered_set<std::string_view> keys = [] {
+    std::unordered_set<std::string_view> all;
+    for (const Field& field : Client::Fields()) all.insert(field.Json);
+    return all;
+  }();
+  const auto isMisspelled = [](std::string_view key) {
+    return !keys.contains(key) &&
+           std::ranges::any_of(keys, [&](std::string_view known) { return EqualIgnoringCase(known, key); });
+  };
+  return settings.ChangeClients([&](json::object& client) {
+    const std::size_t before = client.size();
+    for (auto member = client.begin(); member != client.end();)
+      member = isMisspelled(member->key()) ? client.stable_erase(member) : std::next(member);
+    return client.size() < before;
+  });
 }
 
 bool DedupeSettingsClients(SettingsDocument& settings) {

@@ -8,6 +8,10 @@
 // Converts the numbers that earlier versions stored as strings.
 bool NormalizeLegacyClientSettings(SettingsDocument& settings);
 
+// Removes the members whose keys are those of a client in another letter case. Readers take them for his
+// values, too, in place of those that have been checked.
+bool DropMisspelledValues(SettingsDocument& settings);
+
 // Keeps only the first of several entries with the same case-folded email.
 bool DedupeSettingsClients(SettingsDocument& settings);
 

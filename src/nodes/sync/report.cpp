@@ -24,6 +24,7 @@ Result<SettingsDocument> readSettings(const db::Handle& handle, store::ClientTom
   for (const Issue& issue : CheckRules(Inbound::Fields(), &inbound)) return Fail("{}", issue.Message);
   if (!canStore(handle, inbound)) return Fail("it holds invalid text");
   SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
+  DropMisspelledValues(settings);
   tombstones.StripTombstonedClients(settings);
   DedupeSettingsClients(settings);
   return settings;
