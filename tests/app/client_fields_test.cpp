@@ -193,7 +193,8 @@ TEST_P(ClientFieldsTest, ReachAllPlacesAndCanBeTakenAway) {
 
 TEST_P(ClientFieldsTest, ReachTheMasterFromItsNodeAndCanBeTakenAwayThere) {
   const auto isTold = [](std::string_view field) {
-    return KindOfValue(field) == ClientValue::Shared && field != "comment" && field != "clientHostRuleIds";
+    constexpr std::string_view ofEachPanel[] = {"comment", "clientHostRuleIds", "reverse"};
+    return KindOfValue(field) == ClientValue::Shared && !std::ranges::count(ofEachPanel, field);
   };
   for (const auto& [field, value, empty, beside] : samples()) {
     if (!isTold(field)) continue;

@@ -152,6 +152,21 @@ TEST_P(HackedNodeTest, ChangesNoRuleThatIsForOthers) {
   EXPECT_EQ(Elements(At(ParseJson(after).value(), "routing"), "rules").size(), count);
 }
 
+// A customer may have a client on the main panel and another that the node's operator has made.
+TEST_P(HackedNodeTest, AnHonestOperatorNoticesNothing) {
+  call(*master_, "/clients/update/local", {{"email", "local"}, {"enable", true}, {"tgId", 42}});
+  const std::int64_t own = std::stoll(there("SELECT id || '' FROM inbounds").front());
+  const auto accounts = [&] { return there("SELECT email || ' ' || tg_id FROM clients ORDER BY email"); };
+  call(*node_, "/clients/add",
+       {{"client", {{"email", "his"}, {"enable", true}, {"tgId", 42}}}, {"inboundIds", {own}}});
+  const std::vector<std::string> before = accounts();
+  settle();
+  for (const char* email : {"accomplice", "his"})  // so that the node gets them from here
+    EXPECT_TRUE(master().Changes.Directory.SetClientIpLimitByEmail(email, 3));
+  settle();
+  EXPECT_EQ(Join(accounts(), "\n"), Join(before, "\n"));
+}
+
 TEST_ON_BOTH_ENGINES(HackedNodeTest);
 
 }  // namespace

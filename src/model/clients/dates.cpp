@@ -44,7 +44,12 @@ std::string ValueDates::Text() const {
   return text;
 }
 
+// The text can only tell which values have later dates than the others.
 void ValueDates::Set(std::string_view key, UnixMs date) {
+  if (date < others_) {
+    for (const Field& field : Client::Fields()) own_.try_emplace(field.Json, others_);
+    others_ = date;
+  }
   if (date != others_) own_.insert_or_assign(std::string(key), date);
   else if (const auto own = own_.find(key); own != own_.end()) own_.erase(own);
 }

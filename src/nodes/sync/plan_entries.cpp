@@ -1,11 +1,15 @@
 #include "nodes/sync/plan_entries.h"
 
+#include "base/encoding/uuid.h"
+#include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "changes/clients/inbound_clients.h"
 #include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
 #include "model/inbounds/repairs.h"
+#include "model/protocols/credentials.h"
+#include "model/protocols/readable.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
 #include "nodes/sync/entries.h"
@@ -39,6 +43,23 @@ bool keepUnreported(const InboundRow& inbound, const json::object& ours, const j
     if (!seen || !seen->contains(key)) isAny |= TakeMember(ours, key, entry);
   }
   return isAny;
+}
+
+// Keeps the value as it is here, with its date, so that the node keeps its own. Returns whether they differ.
+bool keepApart(const json::object& ours, const char* key, json::object& entry) {
+  if (!TakeMember(ours, key, entry)) return false;
+  ValueDates dates = DatesOf(entry);
+  dates.Set(key, DatesOf(ours).Of(key));
+  SetDates(entry, dates);
+  return true;
+}
+
+// Whether every panel takes the node's value. One that doesn't refuses the client's whole inbound.
+bool isReadable(std::string_view key, const json::object& ours, const json::object& entry) {
+  const std::string_view text = FindText(entry, key);
+  if (key == "adTag") return CheckAdTag(text).has_value();
+  return key != "id" || (CheckReadable("vless", json::object{{key, text}}) &&
+                         (ParseUuid(text) || !ParseUuid(FindText(ours, key))));  // TUIC takes nothing else
 }
 
 bool hasOwnKeys(const SettingsDocument& settings) {
@@ -75,11 +96,13 @@ void EntriesPlanner::MergeValues(InboundRow& row) {
   const SettingsDocument before = ParseOrNone(stored);
   row.Settings->ChangeClients([&](json::object& entry) {
     const std::string email(EmailOf(entry));
-    if (view_.Newcomers.contains(email)) return false;
     const auto other = here_.IsOn(row.Id, Trim(email)) ? here_.Others.end() : here_.Others.find(Trim(email));
     const bool isOther = other != here_.Others.end() && !here_.IsForeign(email);
     const json::object* ours = isOther ? &other->second : before.FindClient(email);
-    return ours && mergeEntry(row, *ours, isOther, entry);
+    if (view_.Newcomers.contains(email)) ours = nullptr;
+    const bool isStrangers = here_.StrangersAccounts.contains(IntegerOf(At(entry, "tgId")));
+    const bool isKept = isStrangers && keepApart(ours ? *ours : json::object(), "tgId", entry);
+    return (ours && mergeEntry(row, *ours, isOther, entry)) || isKept;
   });
 }
 
@@ -92,6 +115,9 @@ bool EntriesPlanner::mergeEntry(InboundRow& row, const json::object& ours, bool 
   const bool isForeign = here_.IsForeign(email);
   bool isChanged = TakeMember(ours, "clientHostRuleIds", entry);
   if (!view_.MayKnowMore || isForeign) isChanged |= TakeMember(ours, "comment", entry);
+  const bool isShared = !isForeign && here_.IsShared(email);
+  // Rules and balancers of other panels may lead to the outbound that he becomes by it.
+  if (isShared) isChanged |= keepApart(ours, "reverse", entry);
   if (isForeign || EqualJson(entry, ours)) return isChanged;
   const bool isDatedAnew = std::ranges::all_of(Client::Fields(), [&](const Field& field) {
     return KindOfValue(field.Json) == ClientValue::Time || HasSameMember(ours, entry, field.Json);
@@ -119,7 +145,7 @@ bool EntriesPlanner::mergeEntry(InboundRow& row, const json::object& ours, bool 
     if (isOwn && (isJoining || !view_.MayBeBehind)) continue;
     const json::value* value = entry.if_contains(key);
     const json::value there = value ? *value : nullptr;
-    if (!rivals.CountsThere(key)) {
+    if (!rivals.CountsThere(key) || (isShared && !isOwn && !isReadable(key, ours, entry))) {
       TakeMember(ours, key, next);
       putBack.emplace_back(key);
       difference.insert(difference.end(), {key, there});

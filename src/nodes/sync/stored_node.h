@@ -62,6 +62,9 @@ struct StoredNode {
   // The plan finds them.
   std::unordered_set<std::string> Foreign;
 
+  // The Telegram accounts that the node gives to its clients, although only others here have them.
+  std::set<std::int64_t> StrangersAccounts;
+
   // Whether the node has proved that it has somebody who isn't there according to this panel.
   bool HasProof = false;
 };

@@ -1,5 +1,6 @@
 #include "nodes/sync/sub_ids.h"
 
+#include "base/json/json_members.h"
 #include "base/random.h"
 #include "model/emails.h"
 #include "nodes/sync/entries.h"
@@ -15,8 +16,10 @@ Claim claimOf(const json::object& entry) {
   return {std::string(EmailOf(entry)), std::string(FindText(entry, "subId"))};
 }
 
-// Adds those of the inbound's clients who have another id there than here.
-void addClaims(const InboundRow& inbound, std::set<Claim>& claims) {
+std::int64_t accountOf(const json::object& entry) { return IntegerOf(At(entry, "tgId")); }
+
+// Adds what the inbound's clients have there, if it is something else than here.
+void addClaims(const InboundRow& inbound, std::set<Claim>& claims, std::set<std::int64_t>& accounts) {
   const std::string& stored = inbound.Here ? inbound.Here->Settings.Text : "";
   if (inbound.Settings->Text() == stored) return;
   const SettingsDocument before = ParseOrNone(stored);
@@ -24,11 +27,18 @@ void addClaims(const InboundRow& inbound, std::set<Claim>& claims) {
     if (!entry.is_object()) continue;
     Claim claim = claimOf(entry.get_object());
     const json::object* known = before.FindClient(claim.first);
+    if (!known || accountOf(*known) != accountOf(entry.get_object()))
+      accounts.insert(accountOf(entry.get_object()));
     if (!claim.second.empty() && !(known && claimOf(*known) == claim)) claims.insert(std::move(claim));
   }
 }
 
-// Tells whether those who have an id are strangers to the node: nobody is on it, or has left it for good.
+// Whether he is on the node, or has left it for good.
+bool isKnown(const StoredNode& here, const ClientRecord& client) {
+  return client.SyncOrphanedAt || here.HasClient(client.Email);
+}
+
+// Tells whether all who have a subscription id are strangers to the node.
 class Strangers {
  public:
   Strangers(db::Handle& handle, const StoredNode& here) : handle_(handle), here_(here) {}
@@ -37,10 +47,8 @@ class Strangers {
     const auto known = known_.find(subId);
     if (known != known_.end()) return known->second;
     const auto holders = TRY(store::GetRecordsBySubID(handle_, subId));
-    const auto isKnown = [&](const ClientRecord& holder) {
-      return holder.SyncOrphanedAt || here_.HasClient(holder.Email);
-    };
-    return known_[subId] = std::ranges::none_of(holders, isKnown);
+    return known_[subId] = std::ranges::none_of(
+               holders, [&](const ClientRecord& holder) { return isKnown(here_, holder); });
   }
 
  private:
@@ -49,12 +57,26 @@ class Strangers {
   std::unordered_map<std::string, bool> known_;
 };
 
+// Returns those of the accounts that only strangers to the node have.
+Result<std::set<std::int64_t>> strangersAccounts(db::Handle& handle, const StoredNode& here,
+                                                 const std::set<std::int64_t>& accounts) {
+  std::set<std::int64_t> strangers, known;
+  for (const ClientRecord& holder :
+       TRY(store::GetRecordsOfAccounts(handle, {accounts.begin(), accounts.end()})))
+    (isKnown(here, holder) ? known : strangers).insert(holder.TgID);
+  for (const std::int64_t account : known) strangers.erase(account);
+  return strangers;
+}
+
 }  // namespace
 
-Result<std::set<std::string>> KeepSubIdsApart(db::Handle& handle, const StoredNode& here,
+Result<std::set<std::string>> KeepSubIdsApart(db::Handle& handle, StoredNode& here,
                                               const std::vector<InboundRow*>& inbounds) {
   std::set<Claim> claims;
-  for (const InboundRow* inbound : inbounds) addClaims(*inbound, claims);
+  std::set<std::int64_t> accounts;
+  for (const InboundRow* inbound : inbounds) addClaims(*inbound, claims, accounts);
+  accounts.erase(0);
+  here.StrangersAccounts = TRY(strangersAccounts(handle, here, accounts));
   std::set<std::string> changed;
   if (claims.empty()) return changed;
   std::vector<std::string> emails, subIds;

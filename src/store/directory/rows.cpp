@@ -42,6 +42,12 @@ Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int6
   return db::Find<ClientRecord>(handle, "WHERE tg_id = ? ORDER BY id", tgId);
 }
 
+Result<std::vector<ClientRecord>> GetRecordsOfAccounts(db::Handle& handle,
+                                                       const std::vector<std::int64_t>& tgIds) {
+  if (tgIds.empty()) return {};
+  return db::Find<ClientRecord>(handle, "WHERE " + db::InNumbers(handle, "tg_id"), db::List(tgIds));
+}
+
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientRecord> records;

@@ -20,6 +20,10 @@ Result<std::vector<ClientRecord>> GetRecordsBySubID(db::Handle& handle, const st
 // Returns the clients of a Telegram user, ordered by id. Fails unless `tgId` is positive.
 Result<std::vector<ClientRecord>> GetRecordsByTgID(db::Handle& handle, std::int64_t tgId);
 
+// Returns the clients who have any of these Telegram accounts.
+Result<std::vector<ClientRecord>> GetRecordsOfAccounts(db::Handle& handle,
+                                                       const std::vector<std::int64_t>& tgIds);
+
 Result<std::unordered_map<std::string, ClientRecord>> ClientRecordsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 

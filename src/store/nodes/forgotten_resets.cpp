@@ -21,7 +21,7 @@
 namespace store {
 namespace {
 
-using Settings = std::vector<SettingsDocument>;  // of the node's inbounds
+using Documents = std::vector<SettingsDocument>;  // of the node's inbounds
 
 // A client of whom the node was told. Known is null if he has only come there since the copy was made.
 struct ToldClient {
@@ -87,7 +87,7 @@ Result<void> saveSums(Write& write, const std::vector<ToldClient>& clients) {
 // Returns those of the clients who are off there, by what they are called here, whom an operator has switched
 // off since the copy was made. He has dated their forms anew; a push from here that repeats how they were
 // ended by then has not.
-Result<std::vector<std::string>> switchedOff(Write& write, const Settings& there,
+Result<std::vector<std::string>> switchedOff(Write& write, const Documents& there,
                                              const std::map<std::string, std::string>& off) {
   if (off.empty()) return std::vector<std::string>();
   std::unordered_map<std::string, UnixMs> dates;
@@ -104,7 +104,7 @@ Result<std::vector<std::string>> switchedOff(Write& write, const Settings& there
 
 // Who was ended by his quota goes on with the next charge, unless an operator has disabled him since. That a
 // client's other nodes have no ResetCount tells them that he was corrected.
-Result<void> correct(Write& write, const Settings& settings, const std::vector<ToldClient>& clients) {
+Result<void> correct(Write& write, const Documents& settings, const std::vector<ToldClient>& clients) {
   std::vector<std::int64_t> corrected;
   std::map<std::string, std::string> off;
   std::vector<NodeClientTraffic> baselines;
@@ -152,8 +152,8 @@ std::string emailOf(const ClientGlobalTraffic& told, const NodeClient* known) {
   return known ? known->Email.value_or("") : told.Email;
 }
 
-Settings settingsOf(const std::vector<Inbound>& report) {
-  Settings settings;
+Documents settingsOf(const std::vector<Inbound>& report) {
+  Documents settings;
   for (const Inbound& inbound : report)
     if (auto document = SettingsDocument::Parse(inbound.Settings.Text))
       settings.push_back(*std::move(document));
@@ -162,7 +162,7 @@ Settings settingsOf(const std::vector<Inbound>& report) {
 
 // Returns those of the clients who aren't on the node here, unless they have proved to be there.
 Result<std::unordered_set<std::string>> findStrangers(Write& write, std::int64_t nodeId,
-                                                      const Settings& settings,
+                                                      const Documents& settings,
                                                       const std::vector<std::string>& emails,
                                                       bool isOlderCopy) {
   std::unordered_set<std::string> strangers(emails.begin(), emails.end());
@@ -200,7 +200,7 @@ Result<void> MakeUpForResets(Write& write, std::int64_t nodeId, const std::vecto
   std::unordered_set<std::string> resetHere;  // since the copy was made; the node has yet to hear of it
   for (NodePendingReset& reset : TRY(PendingNodeResets(write, nodeId)))
     resetHere.insert(std::move(reset.Email));
-  const Settings settings = settingsOf(report);
+  const Documents settings = settingsOf(report);
   const auto strangers = TRY(findStrangers(write, nodeId, settings, emails, isOlderCopy));
   const auto here = TRY(ClientTrafficsByEmail(write, emails));
   const auto beside = TRY(TrafficBesideNodes(write, emails));

@@ -20,6 +20,16 @@ TEST(ValueDatesTest, EachValueHasItsOwn) {
   EXPECT_EQ(DatesOf(entry).Text(), "");
 }
 
+TEST(ValueDatesTest, AnEarlierOneIsKept) {
+  json::object entry{{"updated_at", 100}};
+  ValueDates dates = DatesOf(entry);
+  dates.Set("tgId", 30);
+  SetDates(entry, dates);
+  EXPECT_EQ(DatesOf(entry).Of("tgId"), 30);
+  EXPECT_EQ(DatesOf(entry).Of("email"), 100);
+  EXPECT_EQ(DateOf(entry), 100);
+}
+
 TEST(ValueDatesTest, TheLaterOnesAreTaken) {
   ValueDates dates(30, "10 email=30 tgId=5");
   const ValueDates other(40, "20 email=25 totalGB=40");

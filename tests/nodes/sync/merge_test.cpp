@@ -13,6 +13,21 @@ using test::MergeTest;
 using test::Reported;
 using testing::IsEmpty;
 
+// Returns an inbound on which the clients have these values of the member.
+Inbound reportedWith(const char* key, const std::map<std::string, json::value>& values,
+                     UnixMs changedAt = 0) {
+  std::vector<test::There> clients;
+  for (const auto& [email, value] : values) clients.push_back({.Email = email, .ChangedAt = changedAt});
+  Inbound web = Reported("web", 443, clients);
+  auto settings = SettingsDocument::Parse(web.Settings.Text).value();
+  settings.ChangeClients([&](json::object& entry) {
+    entry[key] = values.at(std::string(EmailOf(entry)));
+    return true;
+  });
+  web.Settings.Text = settings.Text();
+  return web;
+}
+
 TEST_P(MergeTest, TakesOverANodesInboundsAndThenChargesWhatItsClientsUse) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 100, 50}}), Reported("empty", 444, {})}), "");
   EXPECT_EQ(Column("SELECT tag FROM inbounds ORDER BY tag"), "empty web");
@@ -100,18 +115,9 @@ TEST_P(MergeTest, AClientLeavesHisGroupWhenHeDoesOnTheNode) {
 TEST_P(MergeTest, NobodyOnANodeTakesTheSubscriptionIdOfAStranger) {
   AddLocal("here", "victim");
   ChangeHere("victim", {{"subId", "hers"}});
-  const auto merge = [&](const std::map<std::string, std::string>& subIds) {
-    std::vector<test::There> clients;
-    for (const auto& [email, subId] : subIds) clients.push_back({email});
-    Inbound web = Reported("web", 443, clients);
-    auto settings = SettingsDocument::Parse(web.Settings.Text).value();
-    settings.ChangeClients([&](json::object& entry) {
-      entry["subId"] = subIds.at(std::string(EmailOf(entry)));
-      return true;
-    });
-    web.Settings.Text = settings.Text();
+  const auto merge = [&](const std::map<std::string, json::value>& subIds) {
     Clean();
-    EXPECT_EQ(Merge({web}), "");
+    EXPECT_EQ(Merge({reportedWith("subId", subIds)}), "");
     return Column("SELECT sub_id FROM clients WHERE email <> 'victim' ORDER BY email");
   };
   EXPECT_EQ(merge({{"ann", "home"}, {"bob", "home"}}), "home home") << "the node's own business";
@@ -125,6 +131,53 @@ TEST_P(MergeTest, NobodyOnANodeTakesTheSubscriptionIdOfAStranger) {
   Agrees = false;
   EXPECT_THAT(merge({{"ann", "home"}, {"bob", "next"}}), testing::StartsWith("home next"))
       << "who has an equal one already keeps it";
+}
+
+TEST_P(MergeTest, NobodyOnANodeTakesTheTelegramAccountOfAStranger) {
+  AddLocal("here", "victim");
+  ChangeHere("victim", {{"tgId", 42}});
+  Clean();
+  UnixMs time = 0;
+  const auto merge = [&](const std::map<std::string, json::value>& accounts) {
+    const Inbound web = reportedWith("tgId", accounts, ++time);
+    EXPECT_EQ(Merge({web}), "");
+    EXPECT_FALSE(IsDirty()) << "the node keeps its own";
+    ExpectRest({web});
+    return Column("SELECT tg_id || '' FROM clients WHERE email <> 'victim' ORDER BY email");
+  };
+  EXPECT_EQ(merge({{"ann", 7}, {"bob", 7}}), "7 7") << "the node's own business";
+  EXPECT_EQ(merge({{"ann", 42}, {"bob", 8}}), "7 8");
+  EXPECT_EQ(merge({{"ann", 9}, {"bob", 8}, {"eve", 42}}), "9 8 0");
+  AddLocal("also here", "ann");
+  ChangeHere("ann", {{"tgId", 9}, {"updated_at", time}});
+  Clean();
+  EXPECT_EQ(merge({{"ann", 42}, {"bob", 8}, {"eve", 42}}), "9 8 0");
+}
+
+TEST_P(MergeTest, WhatWouldHarmOtherPanelsStaysOnTheNode) {
+  const json::value uuid = "11111111-2222-4333-8444-555555555555",
+                    next = "11111111-2222-4333-8444-666666666666";
+  EXPECT_EQ(Merge({reportedWith("id", {{"ann", uuid}})}), "");
+  AddLocal("here", "ann");
+  ChangeHere("ann", {{"id", uuid}});
+  const struct {
+    const char* Key;
+    json::value There;
+    bool IsTaken;
+  } cases[] = {
+      {"id", next, true},
+      {"id", json::string(40, 'x'), false},  // no server reads it
+      {"id", "short", false},  // not all servers do
+      {"adTag", "none", false},
+      {"reverse", {{"tag", "direct"}}, false},  // the core's outbound, which would go with her
+  };
+  for (const auto& [key, there, isTaken] : cases) {
+    Clean();
+    EXPECT_EQ(Merge({reportedWith(key, {{"ann", there}})}), "");
+    const auto here = SettingsDocument::Parse(Column("SELECT settings FROM inbounds WHERE tag = 'here'"));
+    const json::value* value = here->FindClient("ann")->if_contains(key);
+    EXPECT_EQ(value && *value == there, isTaken) << key << there;
+  }
 }
 
 TEST_P(MergeTest, ShowsWhoIsOnlineUnderThisPanelsNames) {
@@ -165,7 +218,7 @@ TEST_P(MergeTest, TheCoreIsToldWhatItReadsOfAClientWhoIsChangedOnANode) {
     return CoreMayLack;
   };
   EXPECT_FALSE(change("tgId", 5));
-  EXPECT_EQ(change("reverse", json::object{{"tag", "home"}}), changes::Haste::AtOnce);
+  EXPECT_EQ(change("id", "hers"), changes::Haste::AtOnce);
 }
 
 TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
