@@ -44,8 +44,8 @@ void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds su
 // ports opens them. A routing rule on addresses doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
-// Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API, which
-// begins with an "a". A balancer that selects all of them still has all of his. Call it last.
+// Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API,
+// which begins with an "a". A balancer that selects all of them still has all of his. Call it last.
 void HideFromBalancers(Draft& draft);
 
 // Returns the ports of the core's API and metrics.
