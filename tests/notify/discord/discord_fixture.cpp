@@ -144,7 +144,9 @@ void Discord::talk(Peer& peer) {
   }
   SendToPanel({{"op", 10}, {"d", {{"heartbeat_interval", Interval.load()}}}});
   for (std::string frame; (frame = ReadFrame(peer)).starts_with('\x81');) {
-    const json::value payload = ParseJson(frame.substr(1)).value();
+    const auto message = ParseJson(frame.substr(1));
+    if (!message) break;  // the panel has left in the middle of it
+    const json::value& payload = *message;
     const std::int64_t operation = IntegerOf(At(payload, "op"));
     if (operation == 2) {
       const json::value& identity = At(payload, "d");
