@@ -76,7 +76,7 @@ class InboundPlanner {
   Result<void> findPeople();
   Result<void> keepSubIdsApart();
   Result<void> readOthers();
-  bool hasJustLeft(const ReportedClient& client, const ClientRecord& record) const;
+  bool hasJustLeft(const ReportedClient& client, const ClientRecord& record);
   bool wasHere(const std::string& email) const;
   void chooseNames();
   Result<void> findNewcomers();
@@ -106,6 +106,7 @@ class InboundPlanner {
   std::vector<InboundRow>& rows_ = plan_.There.Inbounds;
   EntriesPlanner entries_;
   ClientsView view_;
+  std::optional<std::vector<SettingsDocument>> seen_;  // see SettingsSeen; parsed if somebody has just left
   std::unordered_set<std::string> successors_;  // who may have the names of clients who were deleted there
   std::map<std::int64_t, std::unordered_map<std::string, UnixMs>> moved_;  // when, by inbound id and email
 };
@@ -247,19 +248,22 @@ Result<void> InboundPlanner::readOthers() {
 
 // Whether this panel took him off the node a moment ago, and he has got no new keys since. He still pays for
 // what he has used there.
-bool InboundPlanner::hasJustLeft(const ReportedClient& client, const ClientRecord& record) const {
+bool InboundPlanner::hasJustLeft(const ReportedClient& client, const ClientRecord& record) {
   if (!client.Known || client.Known->Row.Moved.empty()) return false;
-  const auto isOnNone = [&](const InboundRow& row) { return !row.FindEntry(client.Row.Email); };
-  const auto hadKeys = [&](const InboundRow& row) {
-    return store::HasSameClient(SettingsSeen(row, plan_), record.Email, record, false);
-  };
-  const bool isSeen = client.Known->Row.RowId.has_value();
-  if (!std::ranges::all_of(rows_, isOnNone) || (isSeen && std::ranges::none_of(rows_, hadKeys))) return false;
+  const auto lists = [&](const InboundRow& row) { return row.FindEntry(client.Row.Email) != nullptr; };
+  if (std::ranges::any_of(rows_, lists)) return false;
   const std::string& moved = client.Known->Row.Moved;
   const UnixMs leftAt = ParseInteger(moved.substr(moved.rfind('/') + 1)).value_or(0);
   const ValueDates dates = DatesOf(record);
-  return std::ranges::all_of(SharedCredentials, [&](const SharedCredential& credential) {
-    return dates.Of(credential.Key) <= leftAt;
+  const auto isNewer = [&](const SharedCredential& one) { return dates.Of(one.Key) > leftAt; };
+  if (std::ranges::any_of(SharedCredentials, isNewer)) return false;
+  if (!client.Known->Row.RowId) return true;  // he had joined it only a moment before
+  if (!seen_) {
+    seen_.emplace();
+    for (const InboundRow& row : rows_) seen_->push_back(SettingsSeen(row, plan_));
+  }
+  return std::ranges::any_of(*seen_, [&](const SettingsDocument& seen) {
+    return store::HasSameClient(seen, record.Email, record, false);
   });
 }
 
