@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include "base/json/json_members.h"
+#include "core/queries.h"
 #include "model/panel/xray_template.h"
 #include "net/http_client.h"
 #include "real_core/real_core_fixture.h"
@@ -118,6 +119,24 @@ TEST_P(RoutingTest, OnlyARuleLeadsToTheMachinesOwnServices) {
     Do("/xray/balancerOverride", {{"tag", "proxies"}, {"target", target}});
     EXPECT_FALSE(reach()) << "forced to: " << target;
   }
+}
+
+// The core's API and metrics are outbounds, too, and whoever gets there can read everybody's keys.
+TEST_P(RoutingTest, BalancersChooseOnlyAmongTheOperatorsOutbounds) {
+  json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+  json::array& outbounds = config.at("outbounds").as_array();
+  for (const char* tag : {"a", "m"}) outbounds.push_back({{"tag", tag}, {"protocol", "freedom"}});
+  config.at("routing").as_object()["balancers"] =
+      test::Json(R"([{"tag": "some", "selector": ["a", "m"]}, {"tag": "all", "selector": [""]}])");
+  json::array& rules = config.at("routing").at("rules").as_array();
+  for (const char* tag : {"some", "all"}) rules.push_back({{"network", "tcp"}, {"balancerTag", tag}});
+  AddInbound("mixed", {}, {{"auth", "noauth"}});  // makes copies of the outbounds
+  Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+  Reconcile();
+  const auto status = core::GetBalancersStatus(Panel().Panel->Wings.Core.Xray.Latest(), {"some", "all"});
+  ASSERT_TRUE(status) << status.error().Text;
+  EXPECT_THAT(status->at(0).Selected, testing::UnorderedElementsAre("a", "m"));
+  EXPECT_THAT(status->at(1).Selected, testing::UnorderedElementsAre("a", "m", "direct", "blocked"));
 }
 
 TEST_P(RoutingTest, TheCoreAsksADnsServerOnItsOwnMachine) {

@@ -17,8 +17,8 @@ inline constexpr const char* EndedByLimits = "ended_by IN ('quota', 'expiry')"; 
 struct ClientTraffic {
   std::int64_t Id = 0;  // see HasImportedCounters
 
-  // The inbound that the client joined last, which may be gone or have him no more; 0 for none. Only panels
-  // of earlier versions read this column; his attachments tell where he is.
+  // The inbound that the client joined last, which may be gone or have him no more; 0 for none. His
+  // attachments tell where he is, this only on which node he was last. Earlier versions read it, too.
   std::int64_t InboundId = 0;
 
   bool Enable = false;
