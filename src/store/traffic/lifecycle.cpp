@@ -81,6 +81,8 @@ Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
   TRY(SetClientLimits(write, expiries));
+  for (ClientLimits& renewed : expiries) renewed.ExpiryTime.reset();
+  TRY(SetClientLimits(write, expiries));  // a renewal decides on both
   return db::Send(write,
                   fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
                               "WHERE email = given.name",

@@ -6,7 +6,9 @@
 #include "changes/traffic/traffic_fixture.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
 #include "model/node.h"
+#include "store/directory/rows.h"
 #include "store/traffic/masters.h"
 #include "store/traffic/outbounds.h"
 
@@ -225,12 +227,12 @@ TEST_P(ChargeTest, WhatTheLimitsCauseIsNoNewerThanWhatTheOperatorHasDecided) {
   const auto web = AddInbound({.Protocol = "vless"}, clients);
   const auto expectDates = [&] {
     for (const auto& [email, limits, date] : cases) {
-      EXPECT_EQ(StoredClient(web, email).UpdatedAt, date) << email;
-      EXPECT_THAT(Database()
-                      .Query<UnixMs>("SELECT updated_at FROM clients WHERE email = ?", std::string(email))
-                      .value(),
-                  ElementsAre(date))
-          << email;
+      const Client entry = StoredClient(web, email);
+      const ClientRecord record = store::GetRecordByEmail(Database(), email).value();
+      EXPECT_EQ(entry.UpdatedAt, date) << email;
+      EXPECT_EQ(record.UpdatedAt, date) << email;
+      for (const char* key : {"expiryTime", "enable", "totalGB"})
+        EXPECT_EQ(DatesOf(record).Of(key), DatesOf(entry).Of(key)) << key << " of " << email;
     }
   };
   EXPECT_TRUE(Use(used));
