@@ -114,29 +114,29 @@ std::string cookiesOf(const test::Answer& answer) {
 TEST_P(WaitsTest, AFloodOfLoginsKeepsNobodyOutWhoWasThereBefore) {
   const test::RunningPanel& panel = StartPanel(FreshVariables());
   ASSERT_TRUE(panel.Panel->Wings.Access.Users.UpdateUser(1, "ann", "right"));
-  const auto login = [&](std::string headers, int address, const char* password) {
+  const auto login = [&](std::string headers, int address, const std::string& name) {
     const test::Answer visit = test::Ask(panel.Port, "GET /csrf-token", headers);
     if (!visit.Header("Set-Cookie").empty()) headers += cookiesOf(visit);
     headers +=
         fmt::format("X-CSRF-Token: {}\r\nX-Forwarded-For: 10.0.0.{}\r\nContent-Type: application/json\r\n",
                     FindText(test::Json(visit.Body), "obj"), address);
     return test::Ask(panel.Port, "POST /login", headers,
-                     CompactJson(json::object{{"username", "ann"}, {"password", password}}));
+                     CompactJson(json::object{{"username", name}, {"password", "right"}}));
   };
   const auto isIn = [](const test::Answer& answer) { return answer.Body.contains("true"); };
-  const test::Answer earlier = login("", 1, "right");
+  const test::Answer earlier = login("", 1, "ann");
   ASSERT_TRUE(isIn(earlier));
   const std::string all = cookiesOf(earlier);
   const std::string known = "Cookie: " + all.substr(all.find("; ") + 2);  // without the session
 
   std::atomic<bool> ends = false;
   Crowd crowd(60, [&](int i) {
-    while (!ends) login("", i + 10, "wrong");
+    for (int name = 0; !ends; ++name) login("", i + 10, fmt::format("guess {}", name));  // none is blocked
     return 0;
   });
-  while (isIn(login("", 2, "right"))) {
+  while (isIn(login("", 2, "ann"))) {
   }
-  for (int i = 0; i < 5; ++i) EXPECT_TRUE(isIn(login(known, 3, "right")));
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(isIn(login(known, 3, "ann")));
   ends = true;
 }
 
