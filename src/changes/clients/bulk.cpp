@@ -40,7 +40,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
       for (const ClientRecord& client : affected)
         if (const UnixMs date = selection.DateWithoutEntry(client, write.Now);
             date && client.Enable != enable)
-          dates.push_back({.Email = client.Email, .DecidedAt = date});
+          dates.push_back({.Email = client.Email, .DecidedAt = date, .IsSwitched = true});
       TRY(store::SetClientLimits(write, dates));
       TRY(store::SetClientsEnabled(write, EmailsOf(affected), enable));
       return enable ? Result<void>() : store::NoteSwitchedOff(write, EmailsOf(affected));

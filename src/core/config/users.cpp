@@ -38,6 +38,15 @@ RawJson replaceUsers(
   return {copied == 0 ? settings : replaced.append(settings, copied)};
 }
 
+bool dropTakenReverse(const std::set<std::string, std::less<>>& taken, json::object& client) {
+  const std::string_view tag = FindText(At(client, "reverse"), "tag");
+  if (tag.empty() || !taken.contains(tag)) return false;
+  logger::Warning("client {} gets no reverse proxy, as there is another outbound called {}",
+                  Quoted(FindText(client, "email")), Quoted(tag));
+  client.erase("reverse");
+  return true;
+}
+
 }  // namespace
 
 std::string_view UsersKey(const InboundConfig& inbound) {
@@ -73,21 +82,17 @@ RawJson RenameUsers(const InboundConfig& inbound,
   });
 }
 
-bool DropTakenReverse(const Config& config, json::object& client) {
-  const std::string_view tag = FindText(At(client, "reverse"), "tag");
-  if (tag.empty() || !OutboundTags(config).contains(tag)) return false;
-  logger::Warning("client {} gets no reverse proxy, as there is another outbound called {}",
-                  Quoted(FindText(client, "email")), Quoted(tag));
-  client.erase("reverse");
-  return true;
+void DropTakenReverse(const Config& config, json::object& client) {
+  if (client.contains("reverse")) dropTakenReverse(OutboundTags(config), client);
 }
 
 void DropTakenReverses(const Config& config, InboundConfig& inbound) {
   if (!inbound.Settings.Text.contains("\"reverse\"")) return;
+  const auto taken = OutboundTags(config);
   inbound.Settings = replaceUsers(inbound, [&](auto&, auto text) -> std::optional<json::object> {
     if (!text.contains("\"reverse\"")) return std::nullopt;
     json::object user = ParseJsonObject(text).value();
-    return DropTakenReverse(config, user) ? std::optional(std::move(user)) : std::nullopt;
+    return dropTakenReverse(taken, user) ? std::optional(std::move(user)) : std::nullopt;
   });
 }
 

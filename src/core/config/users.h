@@ -25,8 +25,8 @@ RawJson RenameUsers(const InboundConfig& inbound,
                     const std::function<std::string(const std::string& name)>& nameOf);
 
 // Takes a client's reverse proxy away if its outbound would be called like one that the configuration has
-// already: the core removes that one along with the client. Returns whether it did.
-bool DropTakenReverse(const Config& config, json::object& client);
+// already: the core removes that one along with the client.
+void DropTakenReverse(const Config& config, json::object& client);
 void DropTakenReverses(const Config& config, InboundConfig& inbound);
 
 // Returns the users whom the rules name, also those with "regexp:" in front.

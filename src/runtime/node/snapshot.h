@@ -42,8 +42,7 @@ struct TrafficSnapshot {
   std::vector<HostGroup> HostGroups;
   std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
   bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before
-  bool IsForOlderCopy =
-      false;  // this panel knows of itself that its database is one; see store::HasSameClient
+  bool IsForOlderCopy = false;  // this panel knows that it has one; see store::HasSameClient
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.

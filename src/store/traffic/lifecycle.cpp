@@ -77,12 +77,11 @@ Result<void> SaveRenewals(Write& write, const std::vector<Renewal>& renewals) {
   std::vector<ClientLimits> expiries;
   json::array counts;
   for (const auto& [client, dueAt] : renewals) {
-    expiries.push_back({.Email = client.Email, .ExpiryTime = client.ExpiryTime, .DecidedAt = dueAt});
+    expiries.push_back(
+        {.Email = client.Email, .ExpiryTime = client.ExpiryTime, .DecidedAt = dueAt, .IsSwitched = true});
     counts.push_back(json::array{client.Email, client.ResetCount});
   }
   TRY(SetClientLimits(write, expiries));
-  for (ClientLimits& renewed : expiries) renewed.ExpiryTime.reset();
-  TRY(SetClientLimits(write, expiries));  // a renewal decides on both
   return db::Send(write,
                   fmt::format("UPDATE client_traffics SET reset_count = given.renewals FROM {} "
                               "WHERE email = given.name",

@@ -13,16 +13,16 @@ Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clie
   const auto orNull = [](const auto& number) { return number ? json::value(*number) : json::value(); };
   json::array rows;
   for (const ClientLimits& client : clients)
-    rows.push_back(
-        json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total), client.DecidedAt});
+    rows.push_back(json::array{client.Email, orNull(client.ExpiryTime), orNull(client.Total),
+                               client.DecidedAt, int{client.IsSwitched}});
   const std::string list = CompactJson(rows);
-  const std::string given = db::Given(write, "email", {"expiry", "quota", "decided"});
+  const std::string given = db::Given(write, "email", {"expiry", "quota", "decided", "switched"});
   const std::string dated =
       ", " +
       DatingValues(write, "given.decided",
-                   "CASE WHEN given.expiry IS NULL AND given.quota IS NULL THEN ' enable=' || given.decided "
-                   "ELSE CASE WHEN given.expiry IS NULL THEN '' ELSE ' expiryTime=' || given.decided END || "
-                   "CASE WHEN given.quota IS NULL THEN '' ELSE ' totalGB=' || given.decided END END");
+                   "CASE WHEN given.switched = 0 THEN '' ELSE ' enable=' || given.decided END || "
+                   "CASE WHEN given.expiry IS NULL THEN '' ELSE ' expiryTime=' || given.decided END || "
+                   "CASE WHEN given.quota IS NULL THEN '' ELSE ' totalGB=' || given.decided END");
   for (const auto& [table, quota, rest] :
        {std::tuple("client_traffics", "total", std::string()), {"clients", "total_gb", dated}})
     TRY(db::Send(write,

@@ -10,7 +10,8 @@ struct ClientLimits {
   std::string Email;
   std::optional<UnixMs> ExpiryTime;  // nullopt: unchanged
   std::optional<std::int64_t> Total;  // quota in bytes; nullopt: unchanged
-  UnixMs DecidedAt = 0;  // of these values or, if there are none, of whether he is enabled; 0: by nobody
+  UnixMs DecidedAt = 0;  // 0: by nobody
+  bool IsSwitched = false;  // whether he is enabled was decided, too
 };
 Result<void> SetClientLimits(Write& write, const std::vector<ClientLimits>& clients);
 
