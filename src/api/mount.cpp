@@ -16,6 +16,7 @@
 #include "store/panel/lead.h"
 #include "web/steps.h"
 #include "wiring/control.h"
+#include "wiring/nodes.h"
 #include "wiring/runtime.h"
 #include "wiring/storage.h"
 
@@ -39,6 +40,16 @@ web::Response refuseScope() {
 bool changesInbounds(const Route& route) {
   const std::string_view pattern = route.Pattern;
   return ChangesSomething(route) && (pattern.starts_with("/inbounds/") || pattern.starts_with("/clients/"));
+}
+
+// Right after a start, "30 days more" could go by the end that a client had in an older copy of the database.
+// Returns false if the panel stops before the nodes have told what they know.
+bool awaitNodes(const Services& panel, const Route& route, web::Request& request) {
+  nodes::NodeTrafficSyncJob& nodes = panel.Nodes.TrafficSyncJob;
+  if (nodes.HasReports() || !changesInbounds(route) || SenderOf(panel, request) == changes::Sender::Master)
+    return true;
+  nodes.AwaitReports(request.UntilStop);
+  return !request.UntilStop.Ended();
 }
 
 // After a move, a shop that still calls the old server must notice, as what it orders there reaches nobody.
@@ -131,6 +142,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   if (!request.ByToken) panel.Control.DomainTrial.Pass();
   if (!MayCall(**caller, route, request.Method)) return refuseScope();
   if (!allowLongBody(**caller, request)) return web::Bare(415);
+  if (!awaitNodes(panel, route, request)) return web::Bare(503);
   return web::UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);

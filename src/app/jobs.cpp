@@ -12,6 +12,7 @@
 #include "notify/telegram/reports/ended_clients.h"
 #include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
+#include "store/panel/lead.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
 
@@ -72,9 +73,14 @@ Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
   };
 }
 
+// Every five seconds are enough, unless this panel may lack what its nodes know.
 Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
-  return [&wings, &hub](const Context& context) {
-    if (const auto news = wings.Nodes.TrafficSyncJob.Run(context)) api::PushNodeTraffic(wings, hub, *news);
+  return [&wings, &hub, latest = std::make_shared<std::atomic<UnixMs>>(0)](const Context& context) {
+    nodes::NodeTrafficSyncJob& job = wings.Nodes.TrafficSyncJob;
+    const UnixMs now = SteadyClock();
+    if (now - *latest < 4500 && job.HasReports()) return;  // the scheduler comes a little early or late
+    *latest = now;
+    if (const auto news = job.Run(context)) api::PushNodeTraffic(wings, hub, *news);
   };
 }
 
@@ -167,14 +173,26 @@ Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-// What has been started for a panel that leads, or has not, follows as soon as that changes.
+// What has been started for a panel that leads, or has not, follows as soon as that changes. Bots also wait
+// until the nodes have answered: after a move, the old server must not answer people beside the new one.
 Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
-  const auto led = std::make_shared<std::atomic<bool>>(panel.Wings.Runtime.Leadership.Leads());
-  return [&panel, &notify, led](const Context& context) {
+  struct Known {
+    bool Leads;
+    bool IsReady = false;
+    bool HasAsked = false;  // the operator over bots and mails, which of two panels is to lead
+  };
+  const auto known = std::make_shared<Known>(store::Leads(panel.Wings.Storage.Database));
+  return [&panel, &notify, known](const Context& context) {
     wiring::Wings& wings = panel.Wings;
     wings.Runtime.Leadership.Look();
-    const bool leads = wings.Runtime.Leadership.Leads();
-    if (led->exchange(leads) == leads) return;
+    const std::string contested = known->HasAsked ? "" : wings.Nodes.Copies.Trouble();
+    if (!contested.empty()) panel.Publish({.Type = "panel.copy", .Source = contested});
+    known->HasAsked |= !contested.empty();
+
+    const Known before = *known;
+    known->Leads = store::Leads(wings.Storage.Database);
+    known->IsReady = wings.Runtime.Leadership.IsReady();
+    if (known->Leads == before.Leads && known->IsReady == before.IsReady) return;
     wings.Core.Xray.MayLack("tunnels that only a panel that leads has", core::Haste::AtOnce);
     wings.Servers.AmneziaWGSync.ApplyOutbounds(context);
     notify.ReloadDiscord();
@@ -187,7 +205,7 @@ std::vector<PeriodicJob> asErrands(wiring::Wings& wings, std::vector<PeriodicJob
     job.Run = [&wings, run = std::move(job.Run), onlyLeads = job.OnlyLeads](const Context& context) {
       const Errand errand(wings.Storage.Database.UntilReplaced());
       const runtime::Leadership& leadership = wings.Runtime.Leadership;
-      if (!errand.IsVoid() && (!onlyLeads || (leadership.Leads() && leadership.HasAsked()))) run(context);
+      if (!errand.IsVoid() && (!onlyLeads || leadership.IsReady())) run(context);
     };
   }
   return jobs;
@@ -231,8 +249,11 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "client addresses",
        .Schedule = "@every 1s",
        .Run = [&wings](const Context&) { wings.Traffic.IpLimit.Run(); }},
-      {.Name = "node heartbeat", .Schedule = "@every 5s", .Run = nodeHeartbeat(wings.Nodes, hub)},
-      {.Name = "node traffic", .Schedule = "@every 5s", .Run = nodeTraffic(wings, hub), .OnlyLeads = true},
+      {.Name = "node heartbeat",
+       .Schedule = "@every 5s",
+       .Run = nodeHeartbeat(wings.Nodes, hub),
+       .FirstRun = Job::AtOnceToo},
+      {.Name = "node traffic", .Schedule = "@every 1s", .Run = nodeTraffic(wings, hub), .OnlyLeads = true},
       {.Name = "who leads the nodes", .Schedule = "@every 1s", .Run = whoLeads(panel, notify)},
       {.Name = "outbound subscriptions",
        .Schedule = "@every 5m",

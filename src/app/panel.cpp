@@ -95,7 +95,7 @@ Panel::Panel(std::unique_ptr<wiring::Storage> storage, std::optional<store::Firs
       ProcessStart(storage_->Now()),
       Wings(
           *storage_,
-          {.Publish = [this](Event event) { publish(std::move(event)); },
+          {.Publish = [this](Event event) { Publish(std::move(event)); },
            .NotifyPages = [this](changes::Stale stale) { notifyPages(stale); },
            .NotifyCoreState = [this](auto state, auto error) { notifyCoreState(state, error); },
            .ReloadTelegram = [this] { reloadTelegram(); },
@@ -153,7 +153,7 @@ void Panel::startCore() {
   logger::WarnIfFailed(Wings.Core.Xray.RestartXray(core::Force::Yes), "start xray failed");
 }
 
-void Panel::publish(Event event) {
+void Panel::Publish(Event event) {
   const auto front = front_.Lock();
   if (*front) (*front)->Events.Publish(std::move(event));
 }

@@ -82,6 +82,9 @@ class Panel {
   // Looks which certificates end. Until the next call, the pages tell what it has found.
   void LookAtCertificates();
 
+  // Tells the notifiers. Does nothing while no server is running.
+  void Publish(Event event);
+
  private:
   // These outlive the wings, whose hooks may run until they are destroyed.
   const std::unique_ptr<wiring::Storage> storage_;
@@ -117,7 +120,6 @@ class Panel {
   void startCore();
 
   // Hooks of the wings. They forward to the running server, and do nothing while there is none.
-  void publish(Event event);
   void notifyPages(changes::Stale stale);
   void notifyCoreState(std::string_view state, std::string_view error);
   void reload(void (wiring::Notify::*bot)());

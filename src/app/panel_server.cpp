@@ -82,6 +82,8 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
 
+  panel.Wings.Runtime.Leadership.Look();
+  panel.Wings.Nodes.TrafficSyncJob.ExpectReports();
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
   web::ServerOptions options = front->Site.ServerOptions();
   options.Tls = tls;
@@ -94,16 +96,10 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
 }
 
 void PanelServer::StartJobs() {
-  // After a move, the old server must not answer people beside the new one.
-  tasks_.Start("bots", [&notify = *front_->Notify,
-                        &leadership = panel_.Wings.Runtime.Leadership](const Context& context) {
-    while (!leadership.HasAsked() && context.Sleep(500ms)) {
-    }
-    notify.ReloadDiscord();
-    notify.ReloadTelegram();
-  });
-  tasks_.Start("rest of a Discord report", [&notify = *front_->Notify](const Context& context) {
-    notify::FinishScheduledReport(context, notify.DiscordSources);
+  tasks_.Start("rest of a Discord report", [this](const Context& context) {
+    while (!panel_.Wings.Runtime.Leadership.IsReady())
+      if (!context.Sleep(1s)) return;
+    notify::FinishScheduledReport(context, front_->Notify->DiscordSources);
   });
   ScheduleJobs(jobs_, panel_.Wings.Storage.Settings, scheduler_, tasks_);
 }

@@ -7,7 +7,7 @@ namespace nodes {
 namespace {
 
 constexpr UnixMs longestSilence = 20'000;
-constexpr std::size_t longestClaim = 500;
+constexpr std::size_t longestClaim = 1000;
 constexpr std::size_t mostOthers = 5;  // with one token
 
 }  // namespace

@@ -69,6 +69,7 @@ std::optional<Alert> factsOf(const Event& event, const EventFilter& filter) {
   if (event.Type == "memory.high") return loadAlert(Occasion::MemoryHigh, event, filter);
   if (event.Type == "xray.crash") return crashAlert(event);
   if (event.Type == "client.disturbs") return disturbanceAlert(event);
+  if (event.Type == "panel.copy") return Alert{Occasion::Copy, {{Fact::Node, event.Source}}};
   if (event.Type == "login.attempt") return loginAlert(event);
   return std::nullopt;
 }

@@ -21,6 +21,7 @@ enum class Occasion {
   Login,
   FailedLogin,
   Disturbance,  // by a client
+  Copy,  // of this panel leads the same nodes
   Count  // how many there are
 };
 inline constexpr std::size_t Occasions = static_cast<std::size_t>(Occasion::Count);

@@ -52,7 +52,8 @@ EventFilter ReadEventFilter(const store::Settings& settings, Channel channel) {
 }
 
 bool Reports(const EventFilter& filter, const std::string& type) {
-  return filter.Enabled && std::ranges::count(filter.Types, type);
+  const bool isQuestion = type == "panel.copy";  // which only the operator can answer
+  return filter.Enabled && (isQuestion || std::ranges::count(filter.Types, type));
 }
 
 std::optional<std::int64_t> ExceededThreshold(const EventFilter& filter, const Event& event) {

@@ -24,6 +24,7 @@ struct EventFilter {
 // A setting that can't be read silences what depends on it.
 EventFilter ReadEventFilter(const store::Settings& settings, Channel channel);
 
+// Whoever has a channel is asked there what only he can decide, whatever types he has chosen.
 bool Reports(const EventFilter& filter, const std::string& type);
 
 // Returns the threshold that the load in an event such as "cpu.high" exceeds, or nullopt if it exceeds none.

@@ -1,6 +1,7 @@
 #include "wiring/runtime.h"
 
 #include "runtime/local.h"
+#include "runtime/node/home.h"
 
 namespace wiring {
 namespace {
@@ -14,7 +15,7 @@ Result<void> apply(const Servers& servers, std::string_view protocol, std::int64
 
 Runtime::Runtime(Storage& storage, Servers& servers, Core& core, Outside& outside)
     : NodeMtls(storage.Settings, storage.Writer),
-      Leadership(storage.Database, storage.Writer, storage.Now),
+      Leadership(storage.Database, storage.Writer, runtime::HomeIn(storage.Environment.GetDBFolderPath())),
       NodeTransport(
           {.Http = outside.Http,
            .Codec = storage.Codec,

@@ -49,6 +49,8 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Traff
               storage.Now),
       Import({.Environment = storage.Environment,
               .Database = storage.Database,
+              .Writer = storage.Writer,
+              .Settings = storage.Settings,
               .Codec = storage.Codec,
               .Core = InstalledCore},
              {.Migrate = [&storage](db::Database& database) { migrate(database, storage); },

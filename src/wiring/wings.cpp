@@ -87,6 +87,7 @@ void Wings::forgetRows() {
   Nodes.Tree.RetainEnabledNodeDescendants({});
   Nodes.Copies.Forget();
   Runtime.Leadership.Forget();
+  Nodes.TrafficSyncJob.ExpectReports();
   Nodes.ToldCalendars.Forget();
   Subscriptions.Inbounds.PurgeAll();
   Changes.Devices.ForgetSightings();

@@ -80,6 +80,7 @@ class HackedNodeTest : public test::NodePanelsTest {
 TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
   const std::vector<std::string> before = victims();
   const std::string own = there("SELECT id || '' FROM inbounds").front();
+  const std::int64_t unseen = addInbound(*node_, "unseen", test::FreePort());
   for (const char* email : {"left", "local", "elsewhere", "nowhere"}) {
     execute(*node_, fmt::format("DELETE FROM client_traffics WHERE email = '{}'", email));
     execute(*node_, fmt::format("DELETE FROM clients WHERE email = '{}'", email));
@@ -91,7 +92,7 @@ TEST_P(HackedNodeTest, ChangesNobodyWhosePresentKeysItLacks) {
             {"limitIp", 1},
             {"tgId", 5},
             {"expiryTime", 9}}},
-          {"inboundIds", {std::stoll(own)}}});
+          {"inboundIds", {std::stoll(own), unseen}}});
   }
   const std::string stranger = column(*master_, "SELECT sub_id FROM clients WHERE email = 'local'").front();
   struct Lie {

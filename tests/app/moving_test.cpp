@@ -249,7 +249,7 @@ TEST_P(MovingTest, ABackupRestoredOnThePageTakesNothingBackWhetherTheOldServerRu
     settle(*master_, 1);
     settle(spare, 1);
   }
-  EXPECT_EQ(leadOf(spare), "contested");
+  EXPECT_EQ(leadOf(spare), "rests");
   expectPaid(*master_);
   call(spare, "/server/takeOver", {});
   for (int i = 0; i < 4; ++i) {
@@ -285,7 +285,7 @@ TEST_P(MovingTest, ABackupRestoredByHandTakesNothingBackOnceTheOldServerHasEnded
     settle(spare, 1);
     settle(*master_, 1);
   }
-  EXPECT_EQ(leadOf(spare), "replaced");
+  EXPECT_EQ(leadOf(spare), "rests");
   expectPaid(*master_);
   endMainServer();
   call(spare, "/server/takeOver", {});
@@ -369,12 +369,11 @@ TEST_P(MovingTest, WhoeverPaysAtTheNewServerIsServedWhateverComesBack) {
 
   restart(*master_);
   const runtime::Leadership& leadership = master_->Panel->Wings.Runtime.Leadership;
-  EXPECT_FALSE(leadership.HasAsked())
+  EXPECT_FALSE(leadership.IsReady())
       << "jobs for nodes would begin, and tell them what was used by the backup";
   settle(*master_, 2);
   settle(spare, 2);
   EXPECT_FALSE(leadership.Leads());
-  EXPECT_TRUE(leadership.HasAsked());
   expectServed(spare, "the old server is back");
   call(*master_, "/server/takeOver", {});
   settle(*master_);

@@ -1,14 +1,19 @@
 // What a whole panel tells its operator over mail and Discord, and what it is told there.
+#include "wiring/notify.h"
+
 #include <future>
 
 #include <gmock/gmock.h>
 
+#include "app/jobs.h"
 #include "app/panel_fixture.h"
 #include "base/json/json_members.h"
 #include "notify/discord/discord_fixture.h"
 #include "notify/mail/mail_fixture.h"
+#include "runtime/node/home.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
+#include "web/hub.h"
 
 namespace {
 
@@ -87,6 +92,24 @@ TEST_P(NotifyTest, AKilledCoreRaisesTheSameAlarmOnEachChannel) {
   core->Kill();
   EXPECT_THAT(mail.Next().Headers, HasSubstr("Xray CRASHED"));
   EXPECT_THAT(Heard(), StartsWith("Xray Core Crashed||Error: "));
+}
+
+TEST_P(NotifyTest, WhicheverEventsHeHasChosenTheOperatorIsAskedWhichOfTwoCopiesLeads) {
+  TurnDiscordOn();
+  wiring::Storage& storage = panel->Panel->Wings.Storage;
+  ASSERT_TRUE(storage.Database.Execute(
+      "INSERT INTO nodes(id, name, enable, status) VALUES(1, 'far', true, 'online')"));
+  runtime::Leadership& original = panel->Panel->Wings.Runtime.Leadership;
+  runtime::Leadership copy(storage.Database, storage.Writer,
+                           runtime::HomeIn(panel->Environment.GetDBFolderPath()));
+  copy.Hear(1, original.Claim(1));
+  web::Hub hub(storage.Now);
+  wiring::Notify notify(panel->Panel->Wings, panel->Panel->Languages, panel->Panel->Outbox,
+                        panel->Panel->TelegramMemory, panel->Panel->DiscordReport);
+  const auto jobs = app::PeriodicJobs(*panel->Panel, hub, notify);
+  original.Hear(1, copy.Claim(1));
+  std::ranges::find(jobs, "who leads the nodes", &app::PeriodicJob::Name)->Run(Context());
+  EXPECT_THAT(Heard(), AllOf(StartsWith("Another server runs on a copy"), HasSubstr("|Node: far")));
 }
 
 TEST_P(NotifyTest, AMailThatIsStuckHoldsUpNeitherDiscordNorARestart) {

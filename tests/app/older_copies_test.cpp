@@ -13,6 +13,7 @@ namespace {
 
 using test::RunningPanel;
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
@@ -231,34 +232,39 @@ TEST_P(OlderCopiesTest, TwoMastersOfOneNodeKeepTheLatestTerms) {
   }
 }
 
-TEST_P(OlderCopiesTest, ACopyOfAMasterStepsBackAndTheOriginalGoesOnAfterAWhile) {
+// As after the update of a clone, which doesn't know that it isn't at home.
+TEST_P(OlderCopiesTest, TwoPanelsWithOneIdentityBothGoOnUntilTheOperatorHasChosen) {
   addClient(*master_, far_, "ann");
   syncOften(*master_, id_);
   RunningPanel& copy = StartPanel();
+  const std::string kept = pathOf(*master_) + ".kept";
   keepCopy(*master_);
-  goOnWith(copy, pathOf(*master_) + ".kept");
+  ASSERT_TRUE(db::Database(db::Sqlite(kept)).Execute("DELETE FROM settings WHERE key = 'leadHome'"));
+  goOnWith(copy, kept);
   copy.Authorization = master_->Authorization;
-  for (int i = 0; i < 4; ++i) {
-    use(*node_, "ann", 1);
-    syncOften(copy, id_, 1);
-    syncOften(*master_, id_, 1);
-  }
-  EXPECT_THAT(silenceOf(*master_, id_), HasSubstr("identity"));
+  const auto live = [&] {
+    for (int i = 0; i < 4; ++i) {
+      syncOften(copy, id_, 1);
+      syncOften(*master_, id_, 1);
+    }
+  };
+  live();
   EXPECT_THAT(ToJson(master().Host.Monitor.RefreshStatus().Troubles).Text,
               HasSubstr(R"("part":"copy","reason":"far)"));
-  EXPECT_EQ(copy.Panel->Wings.Host.Monitor.RefreshStatus().Lead, "replaced");
-  EXPECT_EQ(master().Host.Monitor.RefreshStatus().Lead, "");
-  const json::object eve{{"client", {{"email", "eve"}, {"enable", true}}}, {"inboundIds", {far_}}};
-  EXPECT_EQ(master_->Post("/clients/add", eve).at("nodePending"), true) << "she can't connect there yet";
-  EXPECT_TRUE(copy.Panel->Wings.Changes.Directory.SetClientEnableByEmail("ann", false));
-  syncOften(copy, id_, 1);
-  syncOften(*master_, id_, 1);
-  EXPECT_THAT(there("SELECT email FROM clients WHERE enable"), ElementsAre("ann"));
+  std::vector<std::string> emails{"ann"};
+  for (int order = 0; order < 3; ++order)
+    for (const RunningPanel* panel : {master_, &copy}) {
+      emails.push_back(fmt::format("bob{}", emails.size()));
+      addClient(*panel, far_, emails.back());
+      live();
+      for (const RunningPanel* one : {node_, master_, &copy})
+        EXPECT_THAT(column(*one, "SELECT email FROM clients WHERE enable ORDER BY id"),
+                    ElementsAreArray(emails));
+    }
 
-  syncOften(*master_, id_, 12);
-  EXPECT_EQ(silenceOf(*master_, id_), "");
+  call(copy, "/server/stepBack", {});
+  live();
   EXPECT_EQ(master().Nodes.Copies.Trouble(), "");
-  EXPECT_THAT(there("SELECT email FROM clients ORDER BY email"), ElementsAre("ann", "eve"));
 }
 
 TEST_P(OlderCopiesTest, APushOverwritesNothingThatTheMasterHasNotSeen) {

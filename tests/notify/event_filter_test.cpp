@@ -16,7 +16,7 @@ TEST(EventFilterTest, EachChannelFollowsItsOwnSettings) {
   const auto reported = [&](Channel channel) {
     const notify::EventFilter filter = notify::ReadEventFilter(stored.Settings, channel);
     std::vector<std::string> types;
-    for (const char* type : {"login.attempt", "node.down", "cpu.high", ""})
+    for (const char* type : {"login.attempt", "node.down", "cpu.high", "panel.copy", ""})
       if (notify::Reports(filter, type)) types.push_back(type);
     return Join(types, " ");
   };
@@ -26,9 +26,9 @@ TEST(EventFilterTest, EachChannelFollowsItsOwnSettings) {
               {"discordEnabledEvents", ",, node.down , Login.Attempt,"},
               {"smtpEnable", "true"},
               {"smtpEnabledEvents", " ,"}});
-  EXPECT_EQ(reported(Channel::Telegram), "login.attempt node.down cpu.high");
-  EXPECT_EQ(reported(Channel::Discord), "node.down");
-  EXPECT_EQ(reported(Channel::Mail), "");
+  EXPECT_EQ(reported(Channel::Telegram), "login.attempt node.down cpu.high panel.copy");
+  EXPECT_EQ(reported(Channel::Discord), "node.down panel.copy");
+  EXPECT_EQ(reported(Channel::Mail), "panel.copy") << "a question reaches whoever chose nothing";
   stored.Set({{"discordBotEnable", "false"}, {"smtpEnable", "nonsense"}});
   EXPECT_EQ(reported(Channel::Discord), "");
 }

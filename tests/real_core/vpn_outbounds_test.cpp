@@ -39,15 +39,21 @@ class VpnOutboundsTest : public test::RealCoreTest {
               {"peers", json::array{peer}}}}};
   }
 
-  void sendThrough(const json::object& outbound, const std::string& email) {
-    json::value view = test::Json(Do("/xray/").as_string());
-    json::value config = view.at("xraySetting");
-    config.at("outbounds").as_array().push_back(outbound);
+  json::value configTemplate() { return test::Json(Do("/xray/").as_string()).at("xraySetting"); }
+
+  void save(const json::value& config) { Do("/xray/update", {{"xraySetting", CompactJson(config)}}); }
+
+  static void lead(json::value& config, const std::string& email, std::string_view outbound) {
     json::array& rules = config.at("routing").at("rules").as_array();
-    rules.insert(
-        rules.begin(),
-        json::object{{"type", "field"}, {"user", json::array{email}}, {"outboundTag", outbound.at("tag")}});
-    Do("/xray/update", {{"xraySetting", CompactJson(config)}});
+    rules.insert(rules.begin(),
+                 json::object{{"type", "field"}, {"user", json::array{email}}, {"outboundTag", outbound}});
+  }
+
+  void sendThrough(const json::object& outbound, const std::string& email) {
+    json::value config = configTemplate();
+    config.at("outbounds").as_array().push_back(outbound);
+    lead(config, email, outbound.at("tag").as_string());
+    save(config);
   }
 
   outbounds::TestOutboundResult tried(const json::object& outbound, bool mayInterrupt = false) {
@@ -90,6 +96,50 @@ TEST_P(VpnOutboundsTest, CarryTrafficSurviveARestartAndAreTestedInUse) {
   EXPECT_TRUE(ann.Download());
   EXPECT_EQ(CoreProcess(), process);
   EXPECT_EQ(tried(warp(), true).HTTPStatus, 204);  // nobody uses the old device any more
+}
+
+// Another panel has taken this one's place, with a copy of the keys.
+TEST_P(VpnOutboundsTest, StayOffOnAPanelThatGoesOnAloneUntilTheyGetNewKeys) {
+  const test::OtherCore server(serverConfig());
+  const json::object inbound = AddInbound("shadowsocks");
+  const test::ClientApp ann(AddClient(inbound, "ann")), bob(AddClient(inbound, "bob"));
+  sendThrough(warp(), "ann");
+  json::object amneziawg = warp();
+  amneziawg["tag"] = "awg";
+  amneziawg["protocol"] = "amneziawg";
+  sendThrough(amneziawg, "carl");
+  Reconcile();
+  ASSERT_TRUE(ann.Download());
+  Do("/server/stepBack");
+  Do("/server/goOnAlone");
+
+  const auto leftOut = [&] {
+    std::vector<std::string> tags;
+    for (const auto& outbound : Panel().Panel->Wings.Core.Xray.GetHealth().LeftOutOutbounds)
+      tags.push_back(outbound.Tag);
+    return tags;
+  };
+  const auto expectOff = [&] {
+    EXPECT_THAT(leftOut(), testing::ElementsAre("warp", "awg"));
+    EXPECT_TRUE(bob.Download());
+    EXPECT_TRUE(ann.IsLockedOut()) << "she must not leave directly";
+  };
+  expectOff();
+  json::value config = configTemplate();
+  lead(config, "dan", "direct");
+  save(config);
+  Reconcile();
+  expectOff();
+
+  for (json::value& outbound : config.at("outbounds").as_array())
+    if (FindText(outbound, "tag") == "warp") {
+      outbound.at("settings").at("secretKey") = second_.PrivateKey;
+      outbound.at("settings").at("address") = json::array{"172.16.0.2/32"};
+    }
+  save(config);
+  Reconcile();
+  EXPECT_TRUE(ann.Download());
+  EXPECT_THAT(leftOut(), testing::ElementsAre("awg"));
 }
 
 TEST_WITH_REAL_CORE(VpnOutboundsTest);

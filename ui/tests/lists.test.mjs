@@ -105,9 +105,13 @@ test('the panel has figures for each span of the charts, and tells callers of th
   assert.ok(read('src/api/routes/server_status.cpp').includes(`steps of ${allowed.replace(/, (\d+)$/, ' or $1')} s`))
 })
 
-test('each event of which the panel can tell is offered', () => {
+test('each event of which the panel can tell is offered, or always told', () => {
+  const offered = /^ {2}\['([\w.]+)', 'event\.\w+'\],$/gm
   assert.deepEqual(
-    namesIn(read('ui/src/pages/settings/fields/notifications.ts'), /^ {2}\['([\w.]+)', 'event\.\w+'\],$/gm),
+    [
+      ...namesIn(read('ui/src/pages/settings/fields/notifications.ts'), offered),
+      ...namesIn(read('src/notify/event_filter.cpp'), /type == "([\w.]+)"/g),
+    ].sort(),
     namesIn(read('src/notify/alert.cpp'), /event\.Type == "([\w.]+)"/g),
   )
 })

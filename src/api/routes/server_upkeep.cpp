@@ -1,6 +1,7 @@
 // Releases of the core, geofiles, and the backup and import of the database.
 #include "api/routes/tables.h"
 #include "web/multipart.h"
+#include "wiring/nodes.h"
 #include "wiring/runtime.h"
 #include "wiring/upkeep.h"
 
@@ -78,7 +79,18 @@ Answer importDB(const Services& panel, web::Request& request) {
   return failure;
 }
 
-Answer takeOver(const Services& panel, web::Request&) { return panel.Runtime.Leadership.TakeOver(); }
+Answer takeOver(const Services& panel, web::Request&) {
+  panel.Nodes.TrafficSyncJob.ExpectReports();
+  return panel.Runtime.Leadership.TakeOver();
+}
+
+Answer stepBack(const Services& panel, web::Request&) { return panel.Runtime.Leadership.StepBack(); }
+
+Answer goOnAlone(const Services& panel, web::Request&) {
+  const auto done = panel.Upkeep.Import.GoOnAlone();
+  if (done) panel.RestartPanel(restartDelay);
+  return done;
+}
 
 constexpr Route serverUpkeepRoutes[] = {
     {.Method = "GET",
@@ -135,6 +147,17 @@ constexpr Route serverUpkeepRoutes[] = {
      .Handler = takeOver,
      .Summary =
          "Have this panel lead its nodes, in place of another one that runs on a copy of its database"},
+    {.Method = "POST",
+     .Pattern = "/server/stepBack",
+     .Handler = stepBack,
+     .Summary = "Have this panel leave its nodes to another one that runs on a copy of its database"},
+    {.Method = "POST",
+     .Pattern = "/server/goOnAlone",
+     .Handler = goOnAlone,
+     .Summary =
+         "Make a panel of its own of one whose nodes another panel leads on a copy of its database. It "
+         "forgets these nodes, and its bots, mails and WireGuard outbounds are switched off. The core and "
+         "the panel restart"},
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "core/assembly/amneziawg_outbounds.h"
 
 #include "base/text/text.h"
+#include "core/config/outbounds.h"
 
 namespace core {
 
@@ -26,7 +27,7 @@ Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAcc
   int position = 0;
   for (json::value& outbound : outbounds.get_array()) {
     const int at = position++;
-    if (!IsAmneziaWGOutbound(outbound)) continue;
+    if (!IsAmneziaWGOutbound(outbound) || IsTunnelWithoutKey(outbound)) continue;
     const json::value* tag = FindMember(outbound, "tag");
     if (tag && !tag->is_null() && !tag->is_string())
       return Fail("amneziawg outbound {}: unreadable tag: not a text", at);

@@ -22,7 +22,8 @@ bool IsAmneziaWGOutbound(const json::value& outbound);
 // Returns the bridge for an AmneziaWG outbound. Fails if the outbound has no tag.
 Result<json::value> BuildSocksBridge(const json::value& outbound, const ServerAccess& servers);
 
-// Replaces every AmneziaWG outbound in the section by its bridge.
+// Replaces every AmneziaWG outbound in the section by its bridge, but for those without a key, which
+// LeaveOutTunnels removes.
 Result<void> TransformAmneziaWGOutbounds(json::value& outbounds, const ServerAccess& servers);
 
 }  // namespace core

@@ -52,7 +52,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   MergeSubscriptionOutbounds(draft.Outbounds, readSubscriptions());
   ConvertOutbounds(draft.Outbounds);
   TagAllOutbounds(draft.Outbounds);
-  if (!store::Leads(sources_.Database)) LeaveOutTunnels(draft);
+  LeaveOutTunnels(draft, store::GetLead(sources_.Database));
   DropXDriveOutboundsRefusedByCore(draft, sources_.CoreLoader);
 
   AddInbounds(draft, data);

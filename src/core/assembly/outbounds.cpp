@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/config/canonical.h"
+#include "core/config/outbounds.h"
 #include "core/config/own_outbounds.h"
 
 namespace core {
@@ -70,13 +71,16 @@ void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds) {
   std::ranges::move(outbounds, std::back_inserter(draft.Rest.LeftOutOutbounds));
 }
 
-void LeaveOutTunnels(Draft& draft) {
+void LeaveOutTunnels(Draft& draft, store::Lead lead) {
+  const bool leads = store::Leads(lead);
   RefusedOutbounds tunnels;
   if (const json::array* list = draft.Outbounds.if_array())
-    for (const json::value& outbound : *list)
-      if (EqualIgnoringCase(FindText(outbound, "protocol"), "wireguard"))
-        tunnels.push_back(
-            {std::string(FindText(outbound, "tag")), "the panel whose copy this is may use it"});
+    for (const json::value& outbound : *list) {
+      const bool hasKey = !IsTunnelWithoutKey(outbound);
+      if (!IsTunnel(outbound) || (leads && hasKey)) continue;
+      tunnels.push_back({std::string(FindText(outbound, "tag")),
+                         hasKey ? "the panel whose copy this is may use it" : "it has no private key"});
+    }
   LeaveOutOutbounds(draft, std::move(tunnels));
 }
 

@@ -4,6 +4,7 @@
 
 #include "core/assembly/draft.h"
 #include "core/program/loader.h"
+#include "store/panel/lead.h"
 
 namespace core {
 
@@ -12,8 +13,9 @@ namespace core {
 // replaced by one that blocks, as otherwise the next would take what no rule takes.
 void LeaveOutOutbounds(Draft& draft, RefusedOutbounds outbounds);
 
-// Leaves out what another server with the same keys would lose its connection to.
-void LeaveOutTunnels(Draft& draft);
+// Leaves out tunnels without a key. Unless this panel leads, leaves out all of them: the other one has the
+// same keys, and would lose its connection.
+void LeaveOutTunnels(Draft& draft, store::Lead lead);
 
 // Applies OutboundForCore to each outbound.
 void ConvertOutbounds(json::value& outbounds);

@@ -44,4 +44,13 @@ std::vector<std::string> TunnelsOf(const json::object& outbound) {
   return tunnels;
 }
 
+bool IsTunnel(const json::value& outbound) {
+  const std::string_view protocol = FindText(outbound, "protocol");
+  return EqualIgnoringCase(protocol, "wireguard") || EqualIgnoringCase(protocol, "amneziawg");
+}
+
+bool IsTunnelWithoutKey(const json::value& outbound) {
+  return IsTunnel(outbound) && At(At(outbound, "settings"), "secretKey") == "";
+}
+
 }  // namespace core

@@ -16,4 +16,10 @@ std::vector<std::string_view> DialersOf(const json::value& outbound);
 // two devices that open the same tunnel, the server answers only the one that it heard last.
 std::vector<std::string> TunnelsOf(const json::object& outbound);
 
+// Whether the outbound is a tunnel of WireGuard or AmneziaWG.
+bool IsTunnel(const json::value& outbound);
+
+// Whether the outbound is a tunnel whose private key is "". It is kept for its other settings, and not used.
+bool IsTunnelWithoutKey(const json::value& outbound);
+
 }  // namespace core

@@ -6,6 +6,7 @@
 #include "core/assembly/outbound_config.h"
 #include "core/assembly/sections.h"
 #include "core/config/document.h"
+#include "core/config/outbounds.h"
 #include "model/stream/client_values.h"
 #include "model/stream/finalmask.h"
 #include "model/stream/rules.h"
@@ -86,12 +87,14 @@ Result<void> checkOutbounds(const RawJson& section, Loader& loader, const Templa
   // All in one run of the loader, with a verdict for each.
   std::vector<RawJson> questions;
   for (const json::value& outbound : outbounds.get_array())
-    if (!IsAmneziaWGOutbound(outbound)) questions.push_back({CompactJson(OutboundForCore(outbound))});
+    if (!IsAmneziaWGOutbound(outbound) && !IsTunnelWithoutKey(outbound))
+      questions.push_back({CompactJson(OutboundForCore(outbound))});
   const std::vector<Result<void>> verdicts = loader.ValidateOutbounds(questions);
 
   auto verdict = verdicts.begin();
   for (std::size_t i = 0; i < outbounds.get_array().size(); ++i) {
     const json::value& outbound = outbounds.get_array()[i];
+    if (IsTunnelWithoutKey(outbound)) continue;  // TemplateHooks::Try refuses a new one
     if (IsAmneziaWGOutbound(outbound)) {
       TRY(checkAmneziaWG(outbound, hooks));
       continue;

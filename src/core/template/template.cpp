@@ -1,5 +1,7 @@
 #include "core/template/template.h"
 
+#include "core/config/canonical.h"
+#include "core/config/outbounds.h"
 #include "core/template/edits.h"
 #include "model/panel/xray_template.h"
 #include "store/panel/setting_keys.h"
@@ -29,7 +31,7 @@ Result<json::value> parse(const std::optional<std::string>& stored) {
   return TRY(ParseJsonObject(UnwrapXrayTemplateConfig(stored.value_or(DefaultXrayTemplate))));
 }
 
-// Another name can't make a good template bad, so there is nothing to validate.
+// What the panel changes by itself can't make a good template bad, so there is nothing to validate.
 Result<bool> follow(store::Write& write, const store::Settings& settings,
                     const std::function<bool(json::value&)>& change) {
   auto config = parse(TRY(settings.GetStored(write, store::XrayTemplateKey)));
@@ -76,6 +78,22 @@ Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settin
                                         const std::string& tag) {
   if (tag.empty()) return false;
   return follow(write, settings, [&](json::value& config) { return RemoveInboundTag(config, tag); });
+}
+
+Result<bool> RemoveTunnelKeys(store::Write& write, const store::Settings& settings) {
+  return follow(write, settings, [](json::value& config) {
+    bool changed = false;
+    for (json::value& outbound : Elements(config, "outbounds")) {
+      if (!outbound.is_object()) continue;
+      for (const char* key : {"protocol", "settings"}) UnifyKey(outbound.get_object(), key);
+      json::object* settings = IsTunnel(outbound) ? FindObject(outbound, "settings") : nullptr;
+      json::value* key = settings ? UnifyKey(*settings, "secretKey") : nullptr;
+      if (!key || *key == "") continue;
+      *key = "";
+      changed = true;
+    }
+    return changed;
+  });
 }
 
 Result<bool> NamesInbound(db::Handle& handle, const store::Settings& settings, const std::string& tag) {

@@ -54,6 +54,10 @@ Result<bool> PropagateInboundTagRename(store::Write& write, const store::Setting
 Result<bool> RemoveInboundTagReferences(store::Write& write, const store::Settings& settings,
                                         const std::string& tag);
 
+// Removes the private keys of all WireGuard and AmneziaWG outbounds of the stored template. Until the
+// operator gives them new ones, they aren't used. Returns whether there were any.
+Result<bool> RemoveTunnelKeys(store::Write& write, const store::Settings& settings);
+
 // Whether rules or outbounds of the stored template name an inbound of this tag.
 Result<bool> NamesInbound(db::Handle& handle, const store::Settings& settings, const std::string& tag);
 

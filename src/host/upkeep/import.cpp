@@ -10,6 +10,7 @@
 #include "store/panel/host_bound.h"
 #include "store/panel/lead.h"
 #include "store/panel/rekey.h"
+#include "store/panel/setting_keys.h"
 #include "store/schema/copies.h"
 #include "store/schema/init.h"
 
@@ -55,14 +56,9 @@ void warnOfUnreadableSecrets(db::Handle& imported, const Codec& codec) {
         Join(*names, ", "));
 }
 
-// A panel that restores its own backup goes on leading.
-Result<void> beginLead(db::Handle& imported, Purpose purpose, const store::Standing& before) {
-  const store::Standing standing = TRY(store::GetStanding(imported));
-  const bool isOwn =
-      store::Leads(before.Lead) && std::ranges::count(before.Secrets, standing.Secrets.front());
-  if (isOwn) TRY(store::SetTerm(imported, std::max(before.Term, standing.Term)));
-  if (purpose == Purpose::Trial) return store::SetLead(imported, store::Lead::Rests);
-  return store::SetLead(imported, isOwn ? store::Lead::Leads : store::Lead::Waits);
+Result<std::string> guidIn(db::Handle& handle) {
+  auto stored = TRY(store::ReadSettingRows(handle, {store::PanelGuidKey}));
+  return stored[store::PanelGuidKey];
 }
 
 }  // namespace
@@ -73,6 +69,7 @@ struct Import::Kept {
   std::vector<User> Users;
   host::Purpose Purpose = host::Purpose::TakeOver;
   store::Standing Standing;
+  std::string Guid;
 };
 
 Result<Upload> Import::NewUpload() const {
@@ -177,7 +174,8 @@ Result<void> Import::importIntoPostgres(const Upload& upload, ImportKind kind, c
 Import::Kept Import::capture(HostSettings hostSettings, Purpose purpose) const {
   Kept kept{.Users = store::CaptureUsers(sources_.Database).value_or(std::vector<User>()),
             .Purpose = purpose,
-            .Standing = store::GetStanding(sources_.Database).value_or(store::Standing())};
+            .Standing = store::GetStanding(sources_.Database).value_or(store::Standing()),
+            .Guid = guidIn(sources_.Database).value_or("")};
   if (hostSettings == HostSettings::Replace) return kept;
   auto settings = store::CaptureHostBoundSettings(sources_.Database);
   if (!logger::WarnIfFailed(
@@ -205,13 +203,21 @@ Result<void> Import::stage(const Upload& upload, ImportKind kind, const std::str
 Result<void> Import::adopt(db::Database& imported, const Kept& kept) const {
   TRY(store::InitDB(imported));
   TRY(imported.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(beginLead(transaction, kept));
     if (kept.Settings) TRY(store::RestoreHostBoundSettings(transaction, *kept.Settings));
-    TRY(beginLead(transaction, kept.Purpose, kept.Standing));
     return store::RestoreUsersIfNone(transaction, kept.Users);
   }));
   hooks_.Migrate(imported);
   warnOfUnreadableSecrets(imported, sources_.Codec);
   return {};
+}
+
+// A panel that restores its own backup goes on leading.
+Result<void> Import::beginLead(db::Handle& imported, const Kept& kept) {
+  if (kept.Purpose == Purpose::Trial) return store::SetLead(imported, store::Lead::Rests);
+  const bool isOwn = !kept.Guid.empty() && TRY(guidIn(imported)) == kept.Guid;
+  if (isOwn && store::Leads(kept.Standing.Lead)) return store::SetStanding(imported, kept.Standing);
+  return store::SetLead(imported, store::Lead::Waits);
 }
 
 Result<void> Import::restartCore() const {

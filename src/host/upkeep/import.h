@@ -1,4 +1,5 @@
-// Replaces the whole database with an uploaded backup. Thread-safe; imports take turns.
+// Replaces the whole database with an uploaded backup, or parts the panel from a copy of its database that
+// runs elsewhere. Thread-safe; imports take turns.
 //
 //   const Upload upload = TRY(import.NewUpload());
 //   TRY(receive(upload.Path, upload.Room));
@@ -17,6 +18,7 @@
 #include "base/secrets/sealing.h"
 #include "db/database.h"
 #include "host/upkeep/installed_core.h"
+#include "store/panel/settings.h"
 
 namespace host {
 
@@ -51,6 +53,8 @@ class Import {
   struct Sources {
     const ::Environment& Environment;
     db::Database& Database;
+    store::Writer& Writer;
+    const store::Settings& Settings;
     const ::Codec& Codec;
     InstalledCore& Core;
   };
@@ -73,6 +77,11 @@ class Import {
   // the web server, whose settings may have changed.
   Result<void> ImportDB(const Upload& upload, HostSettings hostSettings, Purpose purpose);
 
+  // Makes a panel of its own of one that another panel on a copy of its database has replaced, or that is a
+  // copy for trying. Its nodes, bots, mails and tunnels are left to the other one, which hears nothing of it.
+  // Fails if this panel leads. After a success, the caller restarts the web server.
+  Result<void> GoOnAlone();
+
   // Removes the files of a panel that was killed. Call it before the first import.
   void RemoveLeftovers() const;
 
@@ -88,6 +97,7 @@ class Import {
   Result<void> stage(const Upload& upload, ImportKind kind, const std::string& staged,
                      const Kept& kept) const;
   Result<void> adopt(db::Database& imported, const Kept& kept) const;
+  static Result<void> beginLead(db::Handle& imported, const Kept& kept);
   Result<void> restartCore() const;
 
   const Sources sources_;

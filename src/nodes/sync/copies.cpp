@@ -1,5 +1,6 @@
 #include "nodes/sync/copies.h"
 
+#include "base/random.h"
 #include "base/text/text.h"
 #include "model/inbounds/document.h"
 #include "nodes/sync/entries.h"
@@ -8,24 +9,13 @@
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
 #include "store/nodes/sync_marks.h"
+#include "store/panel/setting_keys.h"
 
-// A node is in one of these states:
-//
-//   unknown   nothing is noted of its marks: it is new, or this panel has just noticed that it is behind
-//   in step   it has a noted mark
-//   shared    another panel with this one's GUID leaves marks there, too
-//
-// While a node is shared, this panel does nothing there but leave a mark whenever it finds another's, so that
-// both notice. Only this class notes marks, so one that is later than all that are noted, although this
-// process has left some, was left by another panel.
+// Nothing is noted of a node's marks if it is new, or if this panel has just noticed that it is behind. Only
+// this class notes marks, so one that is later than all that are noted, although this process has left some,
+// was left by another panel with the same GUID.
 namespace nodes {
 namespace {
-
-constexpr int quietRuns = 6;  // after which the other panel counts as ended
-
-constexpr const char* isShared =
-    "another panel with this panel's identity leads the node, too, so neither changes anything there. One of "
-    "them runs on a copy of the other's database: end it";
 
 // Returns the emails of those who were put on the node after it had gone back in time. Either panel may have
 // dated them, so those of a node whose clock is behind can't be told.
@@ -74,56 +64,45 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
     report.MayKnowMore = !report.DataId.empty() && node.DataId.empty();
     return checkData(node, report.DataId);
   }
-  const std::string guid = TRY(sources_.Settings.GetPanelGuid());
+  const std::string& guid = report.MasterGuid;
   const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
   report.MayKnowMore = noted.empty();
   const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
+  if (const std::string away = sources_.Leadership.GuidAway(); !away.empty() && guid != away)
+    return takeGuid(away);
+  if (older == store::OlderCopy::Here && hasMarked(node.Id)) return takeGuid(NewUuid());
   if (older == store::OlderCopy::There) return bringUpToDate(node, guid, noted, report);
-
-  const Sharing before = sharingOf(node.Id);
-  if (older == store::OlderCopy::None && !before.Quiet)
+  if (older == store::OlderCopy::None)
     return report.MayKnowMore ? useOutdatedMarks(context, node, guid, remote, report) : Result<void>();
-  if (older == store::OlderCopy::Here && !before.HasLeft) {
-    sources_.Leadership.FoundOlder();
-    return catchUp(node);
-  }
-  const int quiet = older == store::OlderCopy::None ? *before.Quiet + 1 : 0;
-  const bool isOver = quiet >= quietRuns;
-  setSharing(node.Id, isOver ? Sharing() : Sharing{.HasLeft = true, .Quiet = quiet});
-  remote.HoldBack(!isOver);
-  if (isOver) return catchUp(node);
-  if (!quiet) TRY(leave(context, remote, guid, *report.Mark));
-  return Fail("{}", isShared);
+  sources_.Leadership.FoundOlder();
+  return catchUp(node);
 }
 
 std::string Copies::Trouble() const {
-  std::vector<std::int64_t> shared;
-  {
-    const LockGuard lock(mutex_);
-    for (const auto& [id, sharing] : sharing_)
-      if (sharing.Quiet) shared.push_back(id);
-  }
-  if (shared.empty() || !sources_.Leadership.Leads()) return "";
+  const std::set<std::int64_t> shared = sources_.Leadership.Contested();
+  if (shared.empty()) return "";
   const auto nodes = store::GetNodes(sources_.Database);
   std::vector<std::string> names;
   for (const Node& node : nodes.value_or(std::vector<Node>()))
-    if (node.Enable && std::ranges::count(shared, node.Id)) names.push_back(node.Name);
+    if (node.Enable && node.Status == "online" && shared.contains(node.Id)) names.push_back(node.Name);
   return Join(names, ", ");
 }
 
 void Copies::Forget() {
   const LockGuard lock(mutex_);
-  sharing_.clear();
+  marked_.clear();
 }
 
-Copies::Sharing Copies::sharingOf(std::int64_t nodeId) {
+bool Copies::hasMarked(std::int64_t nodeId) const {
   const LockGuard lock(mutex_);
-  return sharing_[nodeId];
+  return marked_.contains(nodeId);
 }
 
-void Copies::setSharing(std::int64_t nodeId, const Sharing& sharing) {
-  const LockGuard lock(mutex_);
-  sharing_[nodeId] = sharing;
+// Of two panels with the same GUID, each takes itself for an older copy whenever the other changes something.
+Result<void> Copies::takeGuid(const std::string& guid) {
+  TRY(sources_.Settings.SetString(store::PanelGuidKey, guid));
+  Forget();
+  return Fail("another panel may have this one's identity, so this one has got a new one");
 }
 
 // Older panels tell only whether they have imported another database.
@@ -185,13 +164,14 @@ Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, 
 Result<void> Copies::Renew(const Context& context, runtime::Remote& remote,
                            const runtime::TrafficSnapshot& report, bool hasChanged) {
   if (!report.Mark) return {};
-  const std::string guid = TRY(sources_.Settings.GetPanelGuid());
+  const std::string& guid = report.MasterGuid;
   const std::int64_t nodeId = remote.Node().Id;
   if (!hasChanged && TRY(store::NotedMarks(sources_.Database, guid, nodeId)) == *report.Mark &&
       !report.Mark->empty())
     return {};
   TRY(leave(context, remote, guid, *report.Mark));
-  setSharing(nodeId, {.HasLeft = true});
+  const LockGuard lock(mutex_);
+  marked_.insert(nodeId);
   return {};
 }
 

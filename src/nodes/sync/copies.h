@@ -8,7 +8,7 @@
 // store/nodes/sync_marks.h tells how. Thread-safe, except that calls for one node must not overlap.
 #pragma once
 
-#include <map>
+#include <set>
 
 #include "base/mutex.h"
 #include "runtime/node/panel_router.h"
@@ -37,20 +37,14 @@ class Copies {
   Result<void> Renew(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report,
                      bool hasChanged);
 
-  // Returns the names of the nodes that another panel with this one's GUID leads, too, or "". Changes there
-  // wait until one of the panels has ended.
+  // Returns the names of the nodes that another panel leads with the same right, or "". Only the operator can
+  // tell which one it is to be.
   std::string Trouble() const;
 
   // Call it when the database has been replaced.
   void Forget();
 
  private:
-  // How a node is shared with another panel that has this one's GUID.
-  struct Sharing {
-    bool HasLeft = false;  // this process has left a mark on the node
-    std::optional<int> Quiet;  // for how many runs the other has left none; nullopt if there is no other
-  };
-
   Result<void> checkData(const Node& node, const std::string& dataId);
   Result<void> bringUpToDate(const Node& node, const std::string& guid, const std::string& noted,
                              const runtime::TrafficSnapshot& report);
@@ -60,15 +54,15 @@ class Copies {
   Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
                      const std::string& found);
 
-  Sharing sharingOf(std::int64_t nodeId);
-  void setSharing(std::int64_t nodeId, const Sharing& sharing);
+  bool hasMarked(std::int64_t nodeId) const;
+  Result<void> takeGuid(const std::string& guid);
 
   const Sources sources_;
   const Clock clock_;
   const UnixMs startedAt_;
 
   mutable Mutex mutex_;
-  std::map<std::int64_t, Sharing> sharing_ GUARDED_BY(mutex_);  // by node id
+  std::set<std::int64_t> marked_ GUARDED_BY(mutex_);  // the nodes on which this process has left a mark
 };
 
 }  // namespace nodes

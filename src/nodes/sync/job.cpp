@@ -73,6 +73,7 @@ std::vector<std::int64_t> NodeTrafficSyncJob::begin(const std::vector<Node>& nod
   std::vector<std::int64_t> begun;
   const LockGuard lock(mutex_);
   for (const Node& node : nodes) {
+    if (!isServed(node)) expected_.erase(node.Id);
     if (!isServed(node) || !busy_.insert(node.Id).second) continue;
     waiting_.push_back({node.Id,
                         {.ClientIps = isDue(ipsExchangedAt_, node.Id, now, ipsPeriod),
@@ -95,6 +96,7 @@ void NodeTrafficSyncJob::work(const Context& context) {
     const NodeSync::Outcome outcome = synchronize(context, turn);
     lock.lock();
     busy_.erase(turn.NodeId);
+    if (outcome.IsMerged) expected_.erase(turn.NodeId);
     outcome_.IsVisible |= outcome.IsVisible;
     std::ranges::copy(outcome.ActiveEmails, std::back_inserter(outcome_.ActiveEmails));
     done_.notify_all();
@@ -110,6 +112,29 @@ NodeSync::Outcome NodeTrafficSyncJob::synchronize(const Context& context, const 
   const Context either = context.WithCancel();
   const auto watch = basis.OnCancel([&] { either.Cancel(); });
   return sources_.Sync.Run(either, turn.NodeId, turn.Due);
+}
+
+void NodeTrafficSyncJob::ExpectReports() {
+  const auto nodes = store::GetNodes(sources_.Database);
+  const LockGuard lock(mutex_);
+  expectedUntil_ = std::chrono::steady_clock::now() + 14s;
+  for (const Node& node : nodes.value_or(std::vector<Node>()))
+    if (isServed(node)) expected_.insert(node.Id);
+}
+
+void NodeTrafficSyncJob::AwaitReports(const Context& context) {
+  const auto watch = context.OnCancel([this] {
+    const LockGuard lock(mutex_);
+    done_.notify_all();
+  });
+  UniqueLock lock(mutex_);
+  done_.wait_until(lock, expectedUntil_,
+                   [&]() REQUIRES(mutex_) { return expected_.empty() || context.Ended(); });
+}
+
+bool NodeTrafficSyncJob::HasReports() {
+  const LockGuard lock(mutex_);
+  return expected_.empty() || std::chrono::steady_clock::now() >= expectedUntil_;
 }
 
 void NodeTrafficSyncJob::WaitUntilIdle() {

@@ -34,6 +34,14 @@ class NodeTrafficSyncJob {
   // time.
   std::optional<NodeTrafficNews> Run(const Context& context);
 
+  // Has this panel wait for a report of each node, as after a start: until then, it may go on with an older
+  // copy of its database without knowing.
+  void ExpectReports();
+
+  // Whether they have come, or fourteen seconds are over.
+  bool HasReports();
+  void AwaitReports(const Context& context);
+
   // Returns when no node is being synchronized.
   void WaitUntilIdle();
 
@@ -64,6 +72,8 @@ class NodeTrafficSyncJob {
   std::set<std::int64_t> busy_ GUARDED_BY(mutex_);  // the nodes that wait or are being synchronized
   int workers_ GUARDED_BY(mutex_) = 0;
   NodeSync::Outcome outcome_ GUARDED_BY(mutex_);  // of all nodes since the last run
+  std::set<std::int64_t> expected_ GUARDED_BY(mutex_);  // the nodes that haven't reported yet
+  std::chrono::steady_clock::time_point expectedUntil_ GUARDED_BY(mutex_);
 
   Tasks tasks_;  // last, as they use all the rest
 };

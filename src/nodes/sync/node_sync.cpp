@@ -210,6 +210,7 @@ NodeSync::Progress NodeSync::take(const Context& context, const Node& node, runt
   }
   sources_.States.Reported(node.Id);
   outcome.IsVisible |= merged->IsVisible;
+  outcome.IsMerged = true;
   const bool hasPushed = pushed.Reconciled && pushed.Reconciled->HasPushed;
   logged("mark", node,
          sources_.Copies.Renew(runtime::Hurried(context, snapshot.Room), remote, snapshot,

@@ -47,6 +47,7 @@ class NodeSync {
   struct Outcome {
     std::vector<std::string> ActiveEmails;  // the clients that are online there, with repetitions
     bool IsVisible = false;  // open pages must load inbounds and clients again
+    bool IsMerged = false;  // what the node knows is known here
   };
 
   // Does nothing if the node is disabled, not online or deleted. Never throws, whatever the node answers.

@@ -141,9 +141,11 @@ void InboundPlanner::judge(InboundRow& row) {
   const bool isUsable = row.Settings && !context_.IsPending(row.Id);
   if (row.Here && isUsable) open(row);
   if (row.Here) return;
-  if (isHadElsewhere(*row.There)) noteOtherCounts(row);
-  else if (row.Id) plan_.Unpushed.push_back(row.Id);  // its deletion hasn't reached the node
-  else if (isUsable && !view_.MayBeBehind) plan_.NewInbounds.push_back({.Inbound = &row});
+  if (isHadElsewhere(*row.There)) return noteOtherCounts(row);
+  if (row.Id) return plan_.Unpushed.push_back(row.Id);  // its deletion hasn't reached the node
+  if (!isUsable || view_.MayBeBehind) return;
+  TakeTerms(context_, row, plan_);
+  plan_.NewInbounds.push_back({.Inbound = &row});
 }
 
 // If the node may lack changes of this panel, the inbound is of use only beside what the node had before

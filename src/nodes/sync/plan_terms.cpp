@@ -119,7 +119,7 @@ bool TermsPlanner::isUndecidedSince(const json::object* before, const json::obje
 
 void TermsPlanner::readSettings() {
   if (here_) return;
-  here_ = ParseOrNone(inbound_.Here->Settings.Text);
+  here_ = ParseOrNone(inbound_.Here ? inbound_.Here->Settings.Text : "");
   seen_ = SettingsSeen(inbound_, plan_);
 }
 

@@ -23,6 +23,7 @@ constexpr Form forms[] = {
     {Occasion::Login, "discord.alerts.loginSuccess", Color::Green},
     {Occasion::FailedLogin, "discord.alerts.loginFailed", Color::Red},
     {Occasion::Disturbance, "discord.alerts.clientDisturbs", Color::Orange},
+    {Occasion::Copy, "tgbot.messages.eventPanelCopy", Color::Orange},
 };
 static_assert(std::size(forms) == Occasions);
 

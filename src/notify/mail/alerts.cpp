@@ -10,8 +10,8 @@ namespace {
 struct Form {
   Occasion About;
   const char* Title;
-  const char* Status;
-  const char* Color;
+  const char* Status = nullptr;
+  const char* Color = nullptr;
 };
 
 constexpr Form forms[] = {
@@ -25,6 +25,7 @@ constexpr Form forms[] = {
     {Occasion::Login, "tgbot.messages.loginSuccess", "email.statusSuccess", "green"},
     {Occasion::FailedLogin, "tgbot.messages.loginFailed", "email.statusFailed", "red"},
     {Occasion::Disturbance, "tgbot.messages.eventClientDisturbs", "email.statusHigh", "orange"},
+    {Occasion::Copy, "tgbot.messages.eventPanelCopy"},
 };
 static_assert(std::size(forms) == Occasions);
 
@@ -72,8 +73,10 @@ AlertMail FormatAlertMail(const Alert& alert, const std::string& host, const Tra
   const auto row = [&](const char* label, const std::string& html) {
     return fmt::format("<p><b>{}:</b> {}</p>", text(label), html);
   };
-  std::string rows = row("email.labelStatus",
-                         fmt::format(R"(<span style="color:{}">{}</span>)", form.Color, text(form.Status)));
+  std::string rows;
+  if (form.Status)
+    rows = row("email.labelStatus",
+               fmt::format(R"(<span style="color:{}">{}</span>)", form.Color, text(form.Status)));
   for (const auto& [fact, label] : labels)
     if (label && alert.Facts.contains(fact)) rows += row(label, htmlOf(fact, ValueOf(alert, fact)));
 

@@ -6,94 +6,79 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "base/threads/errand.h"
+#include "runtime/node/home.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/sync_marks.h"
 
-// A claim says since which term a panel leads, what it calls itself, and of whom the node has told it. As
-// that name is new at each start, whoever repeats it is alive. Only to such a claim does a panel leave its
-// nodes, so that a hacked node can't end it with old ones.
+// Only a word of the operator raises a term. Of panels with the same term, one at home has the higher rank:
+// the others are clones of it. Whoever hears a higher rank leaves the lead, once that panel is known to be
+// alive. With the same rank both go on, and the operator is asked.
 //
-// A panel that leads yields to a later term, and for the same term, as a copy has that somebody has put in
-// place by hand, to whoever has started earlier. If it can't tell yet whether the later one is alive, it
-// listens for half a minute, like a copy that is to take over, and doesn't lead meanwhile. After that it
-// leads with the latest term of all. If no node has answered meanwhile, a copy keeps its term, and yields to
-// the original once one does.
+// A claim says a panel's rank, what it calls itself, and of whom the node has told it. As that name is new at
+// each start, whoever repeats it is alive. Its beginning tells where the panel runs.
 namespace runtime {
 namespace {
 
 using store::Lead;
 
-constexpr UnixMs listening = 30'000;
-constexpr UnixMs longestListening = 2 * listening;  // if another may still answer: fleets can be slow
-constexpr UnixMs freshness = 15'000;
-constexpr UnixMs longestAsking = 10'000;  // after a start; nodes of earlier versions never tell of others
+constexpr UnixMs longestAsking = 5'000;  // each node; those of earlier versions never tell of others
+constexpr UnixMs listening = 30'000;  // fleets can be slow
+constexpr UnixMs listeningAway = 11'000;  // as a clone, which mostly is the panel itself on another machine
+constexpr UnixMs settling = 3'600'000;  // after which a panel is at home where it runs
 constexpr std::size_t mostNames = 5;
-constexpr std::int64_t noTerm = -1;  // of who doesn't lead, and asks whether another does
+constexpr std::int64_t highestRank = 1'000'000'000;  // no operator gets that far
+constexpr std::int64_t noRank = -1;  // of who doesn't lead, and asks whether another does
 
 struct Claimed {
-  std::int64_t Term = noTerm;
+  std::int64_t Rank = noRank;
   std::string Name;
   std::string Heard;
+  bool IsSure = false;  // whoever had the database before the latest password can't have made it
 };
 
-std::string newName(UnixMs now) { return fmt::format("{:014}-{}", now, RandomText(16)); }
-
 std::string proofOf(const std::string& text, const std::string& secret) {
-  return HexEncode(HmacSha256(secret, text));
+  return HexEncode(HmacSha256(secret, text).substr(0, 8));
 }
 
-// Also with earlier secrets, as the other panel may not know the latest.
+// With all secrets, as the other panel may not know the latest.
 std::string sign(const std::string& text, const std::vector<std::string>& secrets) {
   std::vector<std::string> proofs;
   for (const std::string& secret : secrets) proofs.push_back(proofOf(text, secret));
   return fmt::format("{} {}", text, Join(proofs, "+"));
 }
 
-// Returns nullopt unless a panel that knows this secret has signed it.
-std::optional<Claimed> read(const std::string& claim, const std::string& secret) {
+// Returns nullopt unless a panel that knows one of the secrets has signed it.
+std::optional<Claimed> read(const std::string& claim, const std::vector<std::string>& secrets) {
   const std::vector<std::string> words = Split(claim, ' ');
   if (words.size() != 4) return {};
-  const std::string proof = proofOf(claim.substr(0, claim.rfind(' ')), secret);
-  const auto isProof = [&](const std::string& one) { return EqualInConstantTime(one, proof); };
-  if (!std::ranges::any_of(Split(words[3], '+'), isProof)) return {};
-  return Claimed{ParseInteger(words[0]).value_or(noTerm), words[1], words[2]};
+  const std::string text = claim.substr(0, claim.rfind(' '));
+  const std::vector<std::string> proofs = Split(words[3], '+');
+  const auto isProven = [&](const std::string& secret) {
+    const std::string proof = proofOf(text, secret);
+    return std::ranges::any_of(proofs, [&](const auto& one) { return EqualInConstantTime(one, proof); });
+  };
+  const auto known = std::ranges::find_if(secrets, isProven);
+  const std::int64_t rank = ParseInteger(words[0]).value_or(noRank);
+  if (known == secrets.end() || rank > highestRank) return {};
+  return Claimed{rank, words[1], words[2], known == secrets.begin()};
 }
 
-// Returns what becomes of a panel, called `name`, that hears the claim, or nullopt if nothing does.
-// `hasGuessed` tells that it leads only because no node had answered.
-std::optional<Lead> yieldTo(const Claimed& claim, const store::Standing& own, const std::string& name,
-                            bool hasGuessed) {
-  if (claim.Term == noTerm) return {};
-  const bool isAlive = claim.Heard.contains(name);
-  if (own.Lead == Lead::Waits && isAlive) return Lead::Contested;
-  const bool isLater = claim.Term > own.Term;
-  const bool isEarlier = claim.Term == own.Term && claim.Name < name;
-  if (!isLater && !isEarlier) return {};
-  if (isAlive && (store::Leads(own.Lead) || own.Lead == Lead::Doubts)) return Lead::Replaced;
-  if (!store::Leads(own.Lead)) return {};
-  if (hasGuessed) return Lead::Waits;
-  return isLater ? std::optional(Lead::Doubts) : std::nullopt;
-}
+std::int64_t termOf(std::int64_t rank) { return rank / 2; }
 
-bool listens(Lead lead) { return lead == Lead::Waits || lead == Lead::Doubts; }
+// All names of a panel begin with the same letters.
+std::string placeIn(const std::string& home) { return Sha256Hex(home).substr(0, 8); }
+
+bool wantsLead(Lead lead) { return store::Leads(lead) || lead == Lead::Waits; }
 
 constexpr const char* reasonFor(Lead lead) {
   switch (lead) {
-    case Lead::Doubts:
-    case Lead::Waits: return "another panel may have taken over, so this one listens whether it is alive";
-    case Lead::Contested: return "the panel whose backup this one has is alive, and leads on";
-    case Lead::Replaced: return "another panel with a copy of this database has taken over";
-    case Lead::Older: return "this panel's database is older than what its nodes have seen";
     case Lead::Leads:
-    case Lead::Rests: return "this panel leads its nodes";
+    case Lead::Waits: return "this panel leads its nodes";
+    case Lead::Older: return "this panel's database is older than what its nodes have seen";
+    case Lead::Rests: return "another panel with a copy of this database is alive, and leads on";
+    case Lead::Replaced: return "another panel with a copy of this database has taken over";
   }
   std::unreachable();
-}
-
-// While this panel didn't lead, another one may have changed its nodes.
-Result<void> change(store::Write& write, Lead before, Lead after) {
-  if (!store::Leads(before) && store::Leads(after)) TRY(store::OutdateMarks(write));
-  return store::SetLead(write, after);
 }
 
 // Without nodes, nothing tells whether another panel is alive.
@@ -104,13 +89,16 @@ bool hasNodes(db::Handle& handle) {
 
 }  // namespace
 
-Leadership::Leadership(db::Database& database, store::Writer& writer, Clock now, Clock steady)
+Leadership::Leadership(db::Database& database, store::Writer& writer, std::string here, Clock steady)
     : database_(database),
       writer_(writer),
-      now_(std::move(now)),
+      here_(std::move(here)),
       steady_(std::move(steady)),
-      startedAt_(steady_()),
-      name_(newName(now_())) {}
+      life_(begin()) {}
+
+Leadership::Life Leadership::begin() const {
+  return {.Began = steady_(), .Name = placeIn(here_) + RandomText(16)};
+}
 
 // It is read under the mutex, so that nothing from before a change is kept after it.
 std::optional<store::Standing> Leadership::standing() const {
@@ -122,126 +110,176 @@ std::optional<store::Standing> Leadership::standing() const {
   return standing_ = *stored;
 }
 
-bool Leadership::Leads() const { return store::Leads(standing().value_or(store::Standing()).Lead); }
-
-std::string Leadership::Claim(std::int64_t nodeId) const {
+std::string Leadership::GuidAway() const {
   const auto own = standing();
-  if (!own) return "";
-  const bool leads = store::Leads(own->Lead);
-  if (!leads && !listens(own->Lead)) return "";
-  const LockGuard lock(mutex_);
-  const auto heard = heard_.find(nodeId);
-  const bool isAlone = heard == heard_.end() || heard->second.empty();
-  return sign(fmt::format("{} {} {}", leads ? own->Term : noTerm, name_, isAlone ? "-" : heard->second),
-              own->Secrets);
+  if (!own || own->Secrets.empty() || !IsAwayFrom(own->Home, here_)) return "";
+  const std::string hash = HexEncode(HmacSha256(own->Secrets.back(), here_));
+  return fmt::format("{}-{}-{}-{}-{}", hash.substr(0, 8), hash.substr(8, 4), hash.substr(12, 4),
+                     hash.substr(16, 4), hash.substr(20, 12));
 }
 
-bool Leadership::HasAsked() const {
+std::int64_t Leadership::rankOf(const store::Standing& standing) const {
+  if (!store::Leads(standing.Lead)) return noRank;
+  return 2 * standing.Term + (IsAwayFrom(standing.Home, here_) ? 0 : 1);
+}
+
+bool Leadership::listens() const {
+  const LockGuard lock(mutex_);
+  return steady_() < life_.ListensUntil;
+}
+
+bool Leadership::Leads() const {
+  return store::Leads(standing().value_or(store::Standing()).Lead) && !listens();
+}
+
+bool Leadership::hasAsked() const {
   {
     const LockGuard lock(mutex_);
-    if (isAnswered_ || steady_() - startedAt_ >= longestAsking) return true;
+    if (life_.IsAnswered || steady_() - life_.Began >= longestAsking) return true;
   }
   return !hasNodes(database_);
 }
 
+bool Leadership::IsReady() const { return Leads() && hasAsked(); }
+
+std::string Leadership::Claim(std::int64_t nodeId) const {
+  const auto own = standing();
+  if (!own || !wantsLead(own->Lead)) return "";
+  const LockGuard lock(mutex_);
+  const auto heard = life_.Heard.find(nodeId);
+  const bool isAlone = heard == life_.Heard.end() || heard->second.empty();
+  return sign(fmt::format("{} {} {}", rankOf(*own), life_.Name, isAlone ? "-" : heard->second), own->Secrets);
+}
+
 void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
   const auto own = standing();
-  if (!own || own->Secrets.empty() || others.empty()) return;
-  std::optional<Lead> next;
+  if (!own || others.empty()) return;
+  const std::int64_t rank = rankOf(*own);
+  std::int64_t yieldsTo = noRank;
+  bool mayBeBehind = false;
   {
     const LockGuard lock(mutex_);
-    const bool hasGuessed = !isAnswered_ && isDecided_;
+    life_.Contested.erase(nodeId);
     std::vector<std::string> names;
     for (const std::string& text : Split(others, ',')) {
-      const auto claim = read(text, own->Secrets.front());
-      if (!claim || claim->Name == name_ || names.size() == mostNames) continue;
+      const auto claim = read(text, own->Secrets);
+      if (!claim || claim->Name == life_.Name || names.size() == mostNames) continue;
       names.push_back(claim->Name);
-      latestTerm_ = std::max(latestTerm_, claim->Term);
-      if (claim->Term != noTerm) heardAt_ = steady_();
-      next = std::max(next, yieldTo(*claim, *own, name_, hasGuessed));  // the surest
+      const bool isNew = claim->Rank > life_.HighestRank;
+      if (isNew) life_.HighestRank = claim->Rank;
+      if (!wantsLead(own->Lead) || claim->Rank == noRank || claim->Rank < rank) continue;
+      const bool isAlive = claim->Heard.contains(life_.Name);
+      if (!isAlive && claim->Name.starts_with(placeIn(here_))) continue;  // this panel's former process
+      const bool isHigher = claim->Rank > rank && (claim->IsSure || own->Lead == Lead::Waits);
+      if (!isHigher && isAlive) life_.Contested.insert(nodeId);
+      if (!isHigher || (!isNew && !isAlive)) continue;
+      mayBeBehind |= isNew;
+      const bool isClone = own->Lead != Lead::Waits && termOf(claim->Rank) == own->Term;
+      life_.ListensUntil = steady_() + (isClone ? listeningAway : listening);
+      if (isAlive) yieldsTo = std::max(yieldsTo, claim->Rank);
     }
-    heard_[nodeId] = Join(names, "+");
+    life_.Heard[nodeId] = Join(names, "+");
   }
-  if (next) become(own->Lead, *next);
+  if (mayBeBehind)
+    logger::WarnIfFailed(writer_.Run([](store::Write& write) { return store::OutdateMarks(write); }),
+                         "learn what the nodes know");
+  if (yieldsTo != noRank) yield(*own, termOf(yieldsTo));
   const LockGuard lock(mutex_);
-  isAnswered_ = true;  // only now, as bots may begin that a panel without the lead doesn't run
+  life_.IsAnswered = true;  // only now, as bots may begin that a panel without the lead doesn't run
+}
+
+void Leadership::yield(const store::Standing& own, std::int64_t term) {
+  const auto stored = change([&](store::Standing& standing) {
+    if (standing.Lead != own.Lead) return;  // the operator has decided meanwhile
+    standing.Lead = own.Lead != Lead::Waits && term > own.Term ? Lead::Replaced : Lead::Rests;
+    standing.Term = std::max(standing.Term, term);
+  });
+  logger::WarnIfFailed(stored, "note that another panel leads");
 }
 
 void Leadership::Look() {
+  Life life;
   {
     const LockGuard lock(mutex_);
     if (auto stored = store::GetStanding(database_)) standing_ = *std::move(stored);  // as after a command
+    life = life_;
   }
   const auto own = standing();
   if (!own) return;
-  const bool isAsking = listens(own->Lead) && hasNodes(database_);
-  std::int64_t term = own->Term;
-  {
-    const LockGuard lock(mutex_);
-    if (isAsking) {
-      const UnixMs now = steady_();
-      const UnixMs since = now - *(listensSince_ = listensSince_.value_or(now));
-      const bool mayBeAlive = heardAt_ && now - *heardAt_ < freshness;
-      if (since < (mayBeAlive ? longestListening : listening)) return;
-    }
-    listensSince_.reset();
-    if (!listens(own->Lead)) return;
-    if (isAnswered_) term = std::max({now_(), term + 1, latestTerm_ + 1});
-    isDecided_ = true;
-  }
-  // Whoever has taken over and ended since knew more than this panel.
-  become(own->Lead, own->Lead == Lead::Doubts ? Lead::Older : Lead::Leads, term);
+  const UnixMs age = steady_() - life.Began;
+  const bool isAway = IsAwayFrom(own->Home, here_);
+  Result<void> done;
+  if (store::Leads(own->Lead) && (own->Home.empty() || (isAway && age >= settling)))
+    done = change([&](store::Standing& standing) { standing.Home = here_; });
+  // Unless a node has answered, the panel at home may still be alive, and then keeps the higher rank. So it
+  // does if this is the panel at home, with a backup of its own.
+  const bool isAtHome = !own->Home.empty() && !isAway;
+  const bool hasListened = !listens() && (age >= 2 * longestAsking || !hasNodes(database_));
+  if (own->Lead == Lead::Waits && (isAtHome || hasListened))
+    done = life.IsAnswered && !isAtHome ? TakeOver()
+                                        : change([](auto& standing) { standing.Lead = Lead::Leads; });
+  logger::WarnIfFailed(done, "note whether this panel leads its nodes");
+}
+
+std::set<std::int64_t> Leadership::Contested() const {
+  if (!Leads()) return {};
+  const LockGuard lock(mutex_);
+  return life_.Contested;
 }
 
 Result<void> Leadership::TakeOver() {
-  const std::int64_t latest = [&] {
+  std::int64_t highest = 0;
+  {
     const LockGuard lock(mutex_);
-    isDecided_ = true;
-    return latestTerm_;
-  }();
-  const auto stored = writer_.Run([&](store::Write& write) -> Result<void> {
-    const store::Standing own = TRY(store::GetStanding(write));
-    TRY(change(write, own.Lead, Lead::Leads));
-    return store::SetTerm(write, std::max({now_(), own.Term + 1, latest + 1}));
+    highest = termOf(life_.HighestRank);
+    life_.ListensUntil = 0;
+    life_.Contested.clear();
+    life_.IsDecided = true;
+  }
+  return change([&](store::Standing& standing) {
+    standing.Lead = Lead::Leads;
+    standing.Term = std::max(standing.Term, highest) + 1;
   });
-  const LockGuard lock(mutex_);
-  standing_.reset();
-  return stored;
+}
+
+Result<void> Leadership::StepBack() {
+  return change([](store::Standing& standing) { standing.Lead = Lead::Replaced; });
 }
 
 void Leadership::FoundOlder() {
   {
     const LockGuard lock(mutex_);
-    if (isDecided_) return;
+    if (life_.IsDecided) return;
   }
-  become(Lead::Leads, Lead::Older);
+  const auto noted = change([](store::Standing& standing) {
+    if (standing.Lead == Lead::Leads) standing.Lead = Lead::Older;
+  });
+  logger::WarnIfFailed(noted, "note that this panel's database is an older copy");
 }
 
 void Leadership::Forget() {
   const LockGuard lock(mutex_);
   standing_.reset();
-  name_ = newName(now_());
-  heard_.clear();
-  latestTerm_ = 0;
-  listensSince_.reset();
-  heardAt_.reset();
-  isAnswered_ = false;
-  isDecided_ = false;
+  life_ = begin();
 }
 
-// Does nothing if the operator has decided otherwise meanwhile.
-void Leadership::become(Lead before, Lead after, std::int64_t term) {
-  const auto stored = writer_.Run([&](store::Write& write) -> Result<bool> {
-    const store::Standing now = TRY(store::GetStanding(write));
-    if (now.Lead != before) return false;
-    TRY(change(write, before, after));
-    if (term > now.Term) TRY(store::SetTerm(write, term));
-    return true;
+Result<void> Leadership::change(const std::function<void(store::Standing&)>& edit) {
+  const auto became = writer_.Run([&](store::Write& write) -> Result<std::optional<Lead>> {
+    const store::Standing before = TRY(store::GetStanding(write));
+    store::Standing after = before;
+    edit(after);
+    TRY(store::SetStanding(write, after));
+    if (after.Lead == before.Lead) return std::nullopt;
+    // While this panel didn't lead, another one may have changed its nodes.
+    if (!store::Leads(before.Lead) && store::Leads(after.Lead)) TRY(store::OutdateMarks(write));
+    return after.Lead;
   });
-  if (!logger::WarnIfFailed(stored, "note whether this panel leads its nodes") && *stored)
-    logger::Warning("{}", reasonFor(after));
-  const LockGuard lock(mutex_);
-  standing_.reset();
+  {
+    const LockGuard lock(mutex_);
+    standing_.reset();
+  }
+  if (const auto lead = TRY(became)) logger::Warning("{}", reasonFor(*lead));
+  return {};
 }
 
 }  // namespace runtime

@@ -1,11 +1,12 @@
-// Decides whether this panel leads, or another one that runs on a copy of the same database.
+// Tells whether this panel leads, and notices others that run on copies of the same database.
 //
 // With each question how a node is, a panel sends it a claim, and gets those of others that call there
-// (nodes/master_calls.h). So one that is to take over notices whether the other is alive, and one whose place
-// was taken learns of it. Claims are signed, so that a node can only keep them back. Thread-safe.
+// (nodes/master_calls.h). So one whose place was taken learns of it, and one that is to take over notices
+// whether the other is alive. Claims are signed, so that a node can only keep them back. Thread-safe.
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "base/mutex.h"
 #include "store/panel/lead.h"
@@ -15,10 +16,15 @@ namespace runtime {
 
 class Leadership {
  public:
-  Leadership(db::Database& database, store::Writer& writer, Clock now, Clock steady = SteadyClock);
+  // `here` is where this panel runs, see runtime/node/home.h.
+  Leadership(db::Database& database, store::Writer& writer, std::string here, Clock steady = SteadyClock);
 
   // Whether this panel leads. Cheaper than store::Leads, as it remembers the answer.
   bool Leads() const;
+
+  // Whether it also knows what its nodes tell of others. An old server that comes back after a move leaves
+  // nodes and people alone until then, which takes ten seconds at most.
+  bool IsReady() const;
 
   // Returns what this panel sends the node as ClaimHeader; "" if it has nothing to claim.
   std::string Claim(std::int64_t nodeId) const;
@@ -26,16 +32,22 @@ class Leadership {
   // Takes the OthersHeader of the node's answer, or "" if it has none.
   void Hear(std::int64_t nodeId, std::string_view others);
 
-  // Whether a node has told of others yet, so that an old server that comes back after a move knows of it.
-  // Until then, it leaves nodes and people alone. True without nodes, and after ten seconds.
-  bool HasAsked() const;
-
-  // Has a panel lead that was to take over, once nothing was heard of the other for half a minute. Call it
-  // every second.
+  // Has a panel lead that was to take over, unless another one is alive. Call it every second.
   void Look();
+
+  // Returns the ids of nodes that another panel leads with the same right, so that only the operator can
+  // tell which one it is to be.
+  std::set<std::int64_t> Contested() const;
+
+  // Returns the GUID that this panel has if it runs elsewhere than it did until an hour ago, as a clone does.
+  // Otherwise returns "".
+  std::string GuidAway() const;
 
   // This panel leads from now on, whatever others do. They hear of it from their nodes.
   Result<void> TakeOver();
+
+  // This panel leaves the lead to the other one.
+  Result<void> StepBack();
 
   // Call it when a node has seen a later database than this panel has.
   void FoundOlder();
@@ -44,24 +56,34 @@ class Leadership {
   void Forget();
 
  private:
+  // What holds as long as the process and its database.
+  struct Life {
+    UnixMs Began = 0;
+    std::string Name;  // that nobody could know before this panel told it
+    std::map<std::int64_t, std::string> Heard;  // names of others, by node id
+    std::set<std::int64_t> Contested;  // the ids of nodes that a panel with the same right leads, too
+    std::int64_t HighestRank = -1;  // of others
+    UnixMs ListensUntil = 0;  // whether one with a higher rank is alive
+    bool IsAnswered = false;  // by a node that tells of others
+    bool IsDecided = false;  // that this panel leads, although its data may be older
+  };
+
+  Life begin() const;
   std::optional<store::Standing> standing() const;
-  void become(store::Lead before, store::Lead after, std::int64_t term = 0);
+  std::int64_t rankOf(const store::Standing& standing) const;
+  bool hasAsked() const;
+  bool listens() const;
+  void yield(const store::Standing& own, std::int64_t term);
+  Result<void> change(const std::function<void(store::Standing&)>& edit);
 
   db::Database& database_;
   store::Writer& writer_;
-  const Clock now_;
+  const std::string here_;
   const Clock steady_;
-  const UnixMs startedAt_;
 
   mutable Mutex mutex_;
   mutable std::optional<store::Standing> standing_ GUARDED_BY(mutex_);
-  std::string name_ GUARDED_BY(mutex_);  // that nobody could know before this panel told it
-  std::map<std::int64_t, std::string> heard_ GUARDED_BY(mutex_);  // names of others, by node id
-  std::int64_t latestTerm_ GUARDED_BY(mutex_) = 0;  // of others
-  std::optional<UnixMs> listensSince_ GUARDED_BY(mutex_);
-  std::optional<UnixMs> heardAt_ GUARDED_BY(mutex_);  // when a node told of another that leads
-  bool isAnswered_ GUARDED_BY(mutex_) = false;  // by a node that tells of others
-  bool isDecided_ GUARDED_BY(mutex_) = false;  // that this panel leads, although its data may be older
+  Life life_ GUARDED_BY(mutex_);
 };
 
 }  // namespace runtime

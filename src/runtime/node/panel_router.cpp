@@ -18,7 +18,6 @@ Result<std::shared_ptr<Runtime>> PanelRouter::RuntimeFor(std::optional<std::int6
   if (!nodeId) return local_;
   const std::shared_ptr<Remote> node = TRY(RemoteFor(*nodeId));
   if (!node->Node().Enable) return Fail("node {} is disabled", node->Node().Name);
-  if (node->IsHeldBack()) return Fail("changes of node {} are held back", node->Node().Name);
   return node;
 }
 
@@ -44,7 +43,7 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
   // A node that is merely silent stays the target: whom a push concerns must be noted, as it may hear of it.
   const auto node = RemoteFor(*inbound.NodeID);
-  if (!node || (*node)->IsHeldBack()) return PushPlan{.MarkDirty = true};
+  if (!node) return PushPlan{.MarkDirty = true};
   // Until the node has reported the inbound, only its synchronization knows what to push.
   if (!TRY(store::IdOnNode(database_, inbound.Id))) return PushPlan{.MarkDirty = true};
   return PushPlan{.Target = *node};
@@ -65,7 +64,7 @@ std::vector<std::int64_t> PanelRouter::Away() {
   std::vector<std::int64_t> ids;
   const auto nodes = nodes_.Lock();
   for (const auto& [id, node] : *nodes)
-    if (node->IsAway()) ids.push_back(id);
+    if (node->IsSilent()) ids.push_back(id);
   return ids;
 }
 

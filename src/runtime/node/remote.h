@@ -110,15 +110,8 @@ class Remote final : public Runtime {
   // See store/traffic/calendars.h. Returns the time zone by which the node goes.
   Result<std::string> TellCalendar(const Context& context, const store::MasterCalendar& calendar);
 
-  // While it is held back, the router hands it to nobody, and changes wait.
-  void HoldBack(bool isHeldBack) { isHeldBack_ = isHeldBack; }
-  bool IsHeldBack() const { return isHeldBack_; }
-
   // Whether the latest call got no answer.
   bool IsSilent() const { return api_.IsSilent(); }
-
-  // Whether changes have to wait: they are held back, or the node is silent.
-  bool IsAway() const { return isHeldBack_ || IsSilent(); }
 
   Result<std::vector<HostGroup>> FetchHostGroups(const Context& context);
   Result<std::vector<InboundClientIps>> FetchAllClientIps(const Context& context);
@@ -163,7 +156,6 @@ class Remote final : public Runtime {
   NodeApi api_;
   const IdThere idThere_;
   const ClientsToTell clientsToTell_;
-  std::atomic<bool> isHeldBack_ = false;
 
   Mutex mutex_;
   std::map<std::int64_t, Pushed> pushed_ GUARDED_BY(mutex_);  // by id here

@@ -150,7 +150,7 @@ Result<std::vector<Inbound>> Remote::ListInbounds(const Context& context) {
 }
 
 Result<TrafficSnapshot> Remote::FetchTrafficSnapshot(const Context& context, const std::string& masterGuid) {
-  TrafficSnapshot snapshot;
+  TrafficSnapshot snapshot{.MasterGuid = masterGuid};
   {
     auto answer = api_.GetChanging(context, "panel/api/inbounds/list", masterGuid);
     snapshot.Inbounds = TRY(inboundsIn(answer));

@@ -32,6 +32,7 @@ struct TrafficSnapshot {
   std::vector<Inbound> Inbounds;  // with their ClientStats
   std::set<std::string, std::less<>> InboundKeys;  // that the node's program gives them; empty: all
   std::string DataId;  // changes when the node imports a backup; "" from a panel that doesn't tell
+  std::string MasterGuid;  // by which the node knows this panel
   std::optional<std::string> Mark;  // that this master has left there, or ""; nullopt from an older panel
 
   ListsByGuid OnlineTree;  // emails

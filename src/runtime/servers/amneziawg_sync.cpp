@@ -1,6 +1,7 @@
 #include "runtime/servers/amneziawg_sync.h"
 
 #include "core/assembly/amneziawg_outbounds.h"
+#include "core/config/outbounds.h"
 #include "store/panel/lead.h"
 
 namespace runtime {
@@ -14,7 +15,7 @@ Result<std::vector<OutboundInstance>> outboundsOf(const std::string& configTempl
   const json::object config = TRY(ParseJsonObject(configTemplate));
   for (const json::value& outbound : Elements(config, "outbounds")) {
     const std::string tag(FindText(outbound, "tag"));
-    if (tag.empty() || !core::IsAmneziaWGOutbound(outbound)) continue;
+    if (tag.empty() || !core::IsAmneziaWGOutbound(outbound) || core::IsTunnelWithoutKey(outbound)) continue;
     if (auto instance = servers::amneziawg::InstanceFromOutbound(tag, outbound))
       outbounds.push_back(*std::move(instance));
   }

@@ -24,6 +24,26 @@ TEST(OutboundsTest, OnlyXDriveIsCheckedAndLeftOut) {
   EXPECT_EQ(loader.Asked, 2);
 }
 
+TEST(OutboundsTest, OnlyAPanelThatLeadsUsesItsTunnelsAndOnlyThoseWithAKey) {
+  const std::pair<store::Lead, std::vector<std::string>> cases[] = {
+      {store::Lead::Leads, {"wg off", "awg off"}},
+      {store::Lead::Older, {"wg off", "awg off"}},
+      {store::Lead::Replaced, {"wg", "wg off", "awg off"}},
+  };
+  for (const auto& [lead, expected] : cases) {
+    core::Draft draft;
+    draft.Outbounds = Json(R"([{"tag": "direct", "protocol": "freedom", "settings": {"secretKey": ""}},
+        {"tag": "wg", "protocol": "wireguard", "settings": {"SecretKey": "k"}},
+        {"tag": "wg off", "protocol": "wireguard", "settings": {"secretKey": ""}},
+        {"tag": "awg off", "protocol": "AmneziaWG", "settings": {"secretKey": ""}}])");
+    LeaveOutTunnels(draft, lead);
+    std::vector<std::string> leftOut;
+    for (const core::RefusedPart& outbound : draft.Rest.LeftOutOutbounds) leftOut.push_back(outbound.Tag);
+    EXPECT_EQ(leftOut, expected) << store::NameOf(lead);
+    EXPECT_EQ(draft.Outbounds.as_array().size(), 4 - expected.size());
+  }
+}
+
 TEST(OutboundsTest, SubscriptionsNeverTakeATagTwice) {
   const core::SubscriptionOutbounds subscriptions{
       .First = {Json(R"({"tag": "s1"})"), Json(R"({"tag": "own"})"), Json("{}"), Json("{}")},

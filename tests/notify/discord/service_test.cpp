@@ -107,6 +107,9 @@ TEST_F(DiscordServiceTest, AlertsTellTheirFacts) {
       {{"xray.crash", "", std::string()}, "Xray Core Crashed; Error: -"},
       {{"login.attempt", "192.0.2.1", login},
        "Login Failed; Username: ann; IP: 192.0.2.1; Reason: invalid credentials; Time: now"},
+      {{"panel.copy", "a, b"},
+       "Another server runs on a copy of this panel's database. Open the overview, and say which of the two "
+       "shall lead these nodes: ; Node: a, b"},
       {{"node.down", "a"}, "Node Down; Node: a"},
   };
   const notify::EventFilter filter{.Thresholds = {{"cpu.high", 80}}};

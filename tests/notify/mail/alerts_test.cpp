@@ -56,6 +56,10 @@ TEST(AlertMailTest, TellsEachEvent) {
        "host Xray CRASHED",
        "Status: <span style=\"color:red\">CRASHED</span>; Error: exit status 1; "},
       {{"xray.crash"}, "host Xray CRASHED", "Status: <span style=\"color:red\">CRASHED</span>; "},
+      {{"panel.copy", "a, b"},
+       "host Another server runs on a copy of this panel's database. Open the overview, and say which of the "
+       "two shall lead these nodes: a, b",
+       "Node: a, b; "},
       {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
        "host CPU Load 91.50% exceeds the threshold of 80%",
        "Status: <span style=\"color:orange\">HIGH</span>; "},

@@ -24,6 +24,7 @@ constexpr Form forms[] = {
     {Occasion::Login, "", "tgbot.messages.loginSuccess"},
     {Occasion::FailedLogin, "", "tgbot.messages.eventLoginFallback"},
     {Occasion::Disturbance, "🟠 ", "tgbot.messages.eventClientDisturbs"},
+    {Occasion::Copy, "🟠 ", "tgbot.messages.eventPanelCopy"},
 };
 static_assert(std::size(forms) == Occasions);
 

@@ -26,6 +26,10 @@ TEST(TelegramAlerts, TellEachEventInItsWords) {
       {{"xray.crash", "", std::string()}, head + "🔥 Xray CRASHED"},
       {{"client.disturbs", "ann", std::string("too much")},
        head + "🟠 Client ann disturbed others\nError: too much"},
+      {{"panel.copy", "a, b"},
+       head +
+           "🟠 Another server runs on a copy of this panel's database. Open the overview, and say which of "
+           "the two shall lead these nodes: a, b"},
       {{"cpu.high", "", SystemMetricData{.Percent = 91.5}},
        head + "🔴 CPU Load 91.50% exceeds the threshold of 80%"},
       {{"memory.high", "", SystemMetricData{.Percent = 91.5}},
