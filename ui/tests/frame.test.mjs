@@ -151,6 +151,37 @@ test('on a phone a notice tells its reason on the overview, and elsewhere when i
   await page.getByLabel('Bot token').waitFor()
 })
 
+test('the operator says which of two panels leads, and is asked again before this one gives something up', async () => {
+  const panel = await startPanel({ withCore: false })
+  const status = { ...(await panel.get('server/status')), xray: { state: 'running', errorMsg: '', version: '' } }
+  let news = { troubles: [{ part: 'copy', reason: 'Frankfurt, Paris' }] }
+  const answers = []
+  async function prepare(page) {
+    const answer = (path, obj) =>
+      page.route(path, (route) => route.fulfill({ json: { success: true, msg: '', obj: obj(route.request()) } }))
+    await page.addInitScript(() => (window.WebSocket = class {}))
+    await answer('**/server/status', () => ({ ...status, ...news }))
+    await answer(/(takeOver|stepBack|goOnAlone)$/, (request) => void answers.push(request.url().split('/').at(-1)))
+  }
+  const page = await visit('panel/clients', { panel, prepare })
+  const { press, agree, finish } = operate(page)
+  await banner(page).getByText('Frankfurt, Paris').waitFor()
+  await press('This one')
+  await press('The other one')
+  await finish('Cancel')
+  await press('The other one')
+  await agree('This one leaves them alone', 'The other one')
+  await until(() => answers.length > 1)
+
+  news = { lead: 'replaced' }
+  await press('Go on by itself')
+  const reopened = page.waitForEvent('load') // the panel restarts
+  await agree(/forgets the nodes.* WARP, stay off/, 'Go on by itself')
+  await reopened
+  assert.deepEqual(answers, ['takeOver', 'stepBack', 'goOnAlone'])
+  assert.deepEqual(page.faults, [])
+})
+
 test("the core's messages are traced to their inbounds", async () => {
   const { complaintOf } = await load('src/lib/core.svelte.ts')
   const inbounds = [

@@ -119,7 +119,7 @@ test('a backup is restored into another panel, after a wrong file was refused', 
   await row('anna').waitFor()
   assert.ok(target.core.users().some((user) => user.endsWith(' anna')))
 
-  const notice = page.getByText('This panel is a copy for trying')
+  const notice = page.getByText("This panel runs on a copy of another one's database")
   await notice.waitFor()
   await press('Take over')
   await agree('Let this panel lead the nodes', 'Take over')

@@ -17,7 +17,7 @@ const pages: Record<Trouble['part'], string | undefined> = {
   ldap: 'settings/directory',
   reality: 'inbounds',
   expiry: 'clients?sort=expiryTime',
-  copy: 'nodes',
+  copy: undefined,
   claim: undefined,
   database: undefined,
 }
@@ -30,9 +30,31 @@ interface Notice {
   /** Only something that doesn't work has one; the rest are warnings. */
   reason?: string
   page?: string
-  /** The operator may have this panel take over, or say that all is right. */
-  answer?: TextKey
   cutsOff: boolean
+}
+
+export interface Answer {
+  label: TextKey
+  route: string
+  /** The question before it. */
+  ask?: TextKey
+  /** The panel restarts with other data. */
+  restarts?: boolean
+}
+
+const takeOver: Answer = { label: 'lead.takeOver', route: 'server/takeOver', ask: 'lead.ask' }
+const goOnAlone: Answer = { label: 'lead.alone', route: 'server/goOnAlone', ask: 'lead.aloneAsk', restarts: true }
+
+/** What the operator can have the panel do about a notice, by its text. */
+export const answers: Partial<Record<TextKey, Answer[]>> = {
+  'trouble.copy': [
+    { label: 'lead.thisOne', route: 'server/takeOver' },
+    { label: 'lead.otherOne', route: 'server/stepBack', ask: 'lead.otherAsk' },
+  ],
+  'lead.older': [{ label: 'lead.isRight', route: 'server/takeOver' }],
+  'lead.waits': [takeOver],
+  'lead.rests': [takeOver, goOnAlone],
+  'lead.replaced': [takeOver, goOnAlone],
 }
 
 /** All of it stands above each page, and keeps the overview from calling the panel healthy. */
@@ -43,14 +65,7 @@ export function noticesOf(status?: Status) {
     page: reason.startsWith('inbound "') ? 'inbounds' : pages[part],
     cutsOff: cutting.includes(part),
   }))
-  const lead = status?.lead
-  // While it doubts, it will know in a moment.
-  if (lead && lead !== 'doubts')
-    notices.push({
-      text: `lead.${lead}`,
-      answer: lead === 'older' ? 'lead.isRight' : 'lead.takeOver',
-      cutsOff: false,
-    })
+  if (status?.lead) notices.push({ text: `lead.${status.lead}`, cutsOff: false })
   if (status?.diskFull) notices.push({ text: status.diskLacksFiles ? 'disk.files' : 'disk.full', cutsOff: false })
   if (status?.clockJumped) notices.push({ text: 'clock.jumped', cutsOff: false })
   if (status?.hasOtherUsers) notices.push({ text: 'account.others', page: 'account', cutsOff: false })
