@@ -173,8 +173,8 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
       const bool isHigher = claim->Rank > rank && (claim->IsSure || own->Lead == Lead::Waits);
       if (!isHigher && isAlive) life_.Contested.insert(nodeId);
       if (!isHigher || (!isNew && !isAlive)) continue;
-      mayBeBehind |= isNew;
       const bool isClone = own->Lead != Lead::Waits && termOf(claim->Rank) == own->Term;
+      mayBeBehind |= isNew && !isClone;
       life_.ListensUntil = steady_() + (isClone ? listeningAway : listening);
       if (isAlive) yieldsTo = std::max(yieldsTo, claim->Rank);
     }

@@ -23,7 +23,7 @@ class Leadership {
   bool Leads() const;
 
   // Whether it also knows what its nodes tell of others. An old server that comes back after a move leaves
-  // nodes and people alone until then, which takes ten seconds at most.
+  // nodes and people alone until then, which takes some seconds at most.
   bool IsReady() const;
 
   // Returns what this panel sends the node as ClaimHeader; "" if it has nothing to claim.
