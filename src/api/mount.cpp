@@ -43,13 +43,12 @@ bool changesInbounds(const Route& route) {
 }
 
 // Right after a start, "30 days more" could go by the end that a client had in an older copy of the database.
-// Returns false if the panel stops before the nodes have told what they know.
+// Returns false if it has to be asked again later, as the nodes haven't told yet what they know.
 bool awaitNodes(const Services& panel, const Route& route, web::Request& request) {
   nodes::NodeTrafficSyncJob& nodes = panel.Nodes.TrafficSyncJob;
   if (nodes.HasReports() || !changesInbounds(route) || SenderOf(panel, request) == changes::Sender::Master)
     return true;
-  nodes.AwaitReports(request.UntilStop);
-  return !request.UntilStop.Ended();
+  return nodes.AwaitReports(request.UntilStop);
 }
 
 // After a move, a shop that still calls the old server must notice, as what it orders there reaches nobody.

@@ -11,6 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int mostWorkers = 32;
+constexpr int mostCallers = 32;
 constexpr auto patience = 4s;
 constexpr UnixMs onlineWindow = 20'000;
 // Addresses are exchanged at every second run, and totals are pushed at every sixth. Runs come a little early
@@ -122,14 +123,18 @@ void NodeTrafficSyncJob::ExpectReports() {
     if (isServed(node)) expected_.insert(node.Id);
 }
 
-void NodeTrafficSyncJob::AwaitReports(const Context& context) {
+bool NodeTrafficSyncJob::AwaitReports(const Context& context) {
   const auto watch = context.OnCancel([this] {
     const LockGuard lock(mutex_);
     done_.notify_all();
   });
   UniqueLock lock(mutex_);
+  if (callers_ == mostCallers) return false;
+  ++callers_;
   done_.wait_until(lock, expectedUntil_,
                    [&]() REQUIRES(mutex_) { return expected_.empty() || context.Ended(); });
+  --callers_;
+  return !context.Ended();
 }
 
 bool NodeTrafficSyncJob::HasReports() {

@@ -40,7 +40,10 @@ class NodeTrafficSyncJob {
 
   // Whether they have come, or fourteen seconds are over.
   bool HasReports();
-  void AwaitReports(const Context& context);
+
+  // Returns once HasReports does. Returns false if the context ends before, or if many wait already, as
+  // others need the panel's threads, too.
+  bool AwaitReports(const Context& context);
 
   // Returns when no node is being synchronized.
   void WaitUntilIdle();
@@ -74,6 +77,7 @@ class NodeTrafficSyncJob {
   NodeSync::Outcome outcome_ GUARDED_BY(mutex_);  // of all nodes since the last run
   std::set<std::int64_t> expected_ GUARDED_BY(mutex_);  // the nodes that haven't reported yet
   std::chrono::steady_clock::time_point expectedUntil_ GUARDED_BY(mutex_);
+  int callers_ GUARDED_BY(mutex_) = 0;  // who wait for them
 
   Tasks tasks_;  // last, as they use all the rest
 };

@@ -26,7 +26,7 @@ constexpr UnixMs listening = 30'000;  // fleets can be slow
 constexpr UnixMs listeningAway = 11'000;  // as a clone, which mostly is the panel itself on another machine
 constexpr UnixMs settling = 3'600'000;  // after which a panel is at home where it runs
 constexpr std::size_t mostNames = 5;
-constexpr std::int64_t highestRank = 1'000'000'000;  // no operator gets that far
+constexpr std::int64_t highestRank = 1'000'000'000'000'000;  // terms of earlier versions are moments
 constexpr std::int64_t noRank = -1;  // of who doesn't lead, and asks whether another does
 
 struct Claimed {

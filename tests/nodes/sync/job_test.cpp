@@ -11,6 +11,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 constexpr const char* listCall = "GET /panel/api/inbounds/list";
@@ -78,6 +79,25 @@ TEST_P(NodeJobTest, ThePagesTellAtOnceWhyAReportIsOfNoUse) {
     wings.Nodes.SyncStates.Fill(node, Now);
     EXPECT_THAT(node.SilentReason, testing::StartsWith(reason));
   }
+}
+
+// A shop may send many orders while the panel starts.
+TEST_P(NodeJobTest, WhoeverWaitsForReportsLeavesThreadsToOthers) {
+  wiring::Wings wings(Storage(), {});
+  nodes::NodeTrafficSyncJob& job = wings.Nodes.TrafficSyncJob;
+  test::SmallNode small;
+  add(small, "small");
+  small.Succeed(listCall, "[]");
+  job.ExpectReports();
+  EXPECT_FALSE(job.HasReports());
+  std::vector<std::future<bool>> callers;
+  for (int i = 0; i < 33; ++i)
+    callers.push_back(std::async(std::launch::async, [&] { return job.AwaitReports(Context()); }));
+  const auto isTurnedAway = [](auto& caller) { return caller.wait_for(1ms) == std::future_status::ready; };
+  while (std::ranges::none_of(callers, isTurnedAway)) continue;
+  job.Run(Context());
+  EXPECT_TRUE(job.HasReports());
+  EXPECT_EQ(std::ranges::count_if(callers, [](auto& caller) { return caller.get(); }), 32);
 }
 
 TEST_P(NodeJobTest, AClockThatIsSetBackDelaysNoExchange) {
