@@ -66,8 +66,7 @@ class Panel {
   const Environment environment_ = test::EnvironmentIn(folder_.Path());
   wiring::Storage storage_{environment_, Codec(), db::Sqlite(folder_.Path() + "/panel.db"), SystemClock};
   wiring::Wings wings_{storage_, {}};
-  const web::Languages languages_;
-  test::Bot bot_{wings_, languages_, transport()};
+  test::Bot bot_{wings_, transport()};
 
  public:
   const notify::telegram::Tools& Tools = bot_.Tools.Handlers;

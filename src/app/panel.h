@@ -16,7 +16,6 @@
 #include "store/panel/users.h"
 #include "subscription/server.h"
 #include "web/files.h"
-#include "web/languages.h"
 #include "web/server.h"
 #include "web/server_tls.h"
 #include "wiring/wings.h"
@@ -98,7 +97,6 @@ class Panel {
   wiring::Wings Wings;
 
   // What the site uses and a restart must not reset.
-  const web::Languages Languages;
   const web::Files FrontEnd;
   const std::string LoginKey;  // see host/login_key.h
   ::LoginLimiter LoginLimiter;

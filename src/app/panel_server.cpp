@@ -53,9 +53,9 @@ Front::Front(Panel& panel, web::Sessions sessions, api::SiteOptions options)
     : Events(panel.Wings.Storage.Now),
       Hub(panel.Wings.Storage.Now),
       Sessions(std::move(sessions)),
-      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Languages, panel.Outbox,
-                                              panel.TelegramMemory, panel.DiscordReport)),
-      Services(panel.Wings, *Notify, panel.Languages, Sessions, Hub, panel.Repeats),
+      Notify(std::make_shared<wiring::Notify>(panel.Wings, panel.Outbox, panel.TelegramMemory,
+                                              panel.DiscordReport)),
+      Services(panel.Wings, *Notify, Sessions, Hub, panel.Repeats),
       Site(Services, {panel.LoginLimiter, Events}, {panel.FrontEnd, panel.ProcessStart}, std::move(options)) {
   wiring::Notify::Subscribe(Notify, Events);
 }

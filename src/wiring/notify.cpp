@@ -28,12 +28,12 @@ notify::telegram::BotApi::Sources telegramTransport(const Wings& wings) {
 // It sends from Subscribe until the first Stop. A restart of the server makes another one, while requests may
 // keep this one alive for a while. The outbox goes over to the new one, so that only the first Stop may end
 // it. Once `life_` has ended, no reload starts a bot: ReloadDiscord and Stop take turns by `reloading_`.
-Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
-               notify::telegram::BotMemory& telegramMemory, notify::ReportNotes& discordReport)
+Notify::Notify(Wings& wings, notify::Outbox& outbox, notify::telegram::BotMemory& telegramMemory,
+               notify::ReportNotes& discordReport)
     : Email(wings.Storage.Settings, wings.Storage.Now),
       Discord(
           {.Settings = wings.Storage.Settings,
-           .Languages = languages,
+           .Languages = wings.Languages,
            .Http = wings.Outside.Http,
            .Proxy = wings.Outside.Proxy,
            .Now = wings.Storage.Now,
@@ -59,7 +59,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
                       .Directory = wings.Changes.Directory,
                       .ClientResets = wings.Changes.ClientResets,
                       .Now = wings.Storage.Now},
-      Telegram(wings.Storage.Settings, {.Languages = languages,
+      Telegram(wings.Storage.Settings, {.Languages = wings.Languages,
                                         .Panel = TelegramSources,
                                         .Memory = telegramMemory,
                                         .Transport = telegramTransport(wings)}),
@@ -67,7 +67,7 @@ Notify::Notify(Wings& wings, const web::Languages& languages, notify::Outbox& ou
       settings_(wings.Storage.Settings),
       outbox_(outbox),
       selection_(settings_, wings.Storage.Now),
-      alertMailer_(settings_, languages, Email),
+      alertMailer_(settings_, wings.Languages, Email),
       commands_(DiscordSources),
       gateway_(settings_,
                {.IsCommand = [this](const auto& message) { return commands_.IsCommand(message); },

@@ -15,9 +15,9 @@
 namespace wiring {
 
 struct Notify {
-  // The languages, the outbox, the bot's memory and the notes must outlive it, and whoever still sends.
-  Notify(Wings& wings, const web::Languages& languages, notify::Outbox& outbox,
-         notify::telegram::BotMemory& telegramMemory, notify::ReportNotes& discordReport);
+  // All arguments must outlive it, and whoever still sends.
+  Notify(Wings& wings, notify::Outbox& outbox, notify::telegram::BotMemory& telegramMemory,
+         notify::ReportNotes& discordReport);
   ~Notify() { Stop(); }
 
   // Has all channels told of the events from now on, and of what has not arrived yet.

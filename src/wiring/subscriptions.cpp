@@ -39,7 +39,7 @@ std::function<std::string()> nameOrAddressOf(Host& host) {
 
 }  // namespace
 
-Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host)
+Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host, const web::Languages& languages)
     : Database(storage.Database, connections),
       Inbounds(storage.Database, storage.Now),
       External({.Http = outside.Http,
@@ -52,6 +52,7 @@ Subscriptions::Subscriptions(Storage& storage, Outside& outside, Host& host)
                  .Settings = storage.Settings,
                  .Inbounds = Inbounds,
                  .External = External,
+                 .Languages = languages,
                  // Apps keep for hours what they get, also that somebody has expired.
                  .Now = [&storage] { return storage.GetPresent().Earliest; },
                  .ServicesOf = [&host](auto& emails) { return host.Hindrances.ServicesOf(emails); },

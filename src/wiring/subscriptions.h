@@ -15,7 +15,7 @@
 namespace wiring {
 
 struct Subscriptions {
-  Subscriptions(Storage& storage, Outside& outside, Host& host);
+  Subscriptions(Storage& storage, Outside& outside, Host& host, const web::Languages& languages);
 
   db::Share Database;  // a flood of fetches leaves connections to the panel
   subscription::InboundViews Inbounds;

@@ -48,7 +48,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
             .GetNodes = [this] { return Nodes.Heartbeats.Services(); },
             .GetBeyondIPs = [this] { return Traffic.IpLimit.BeyondLimit(); },
             .HasRefusedDevice = [this](auto& subId) { return Changes.Devices.HasRefused(subId); }}),
-      Subscriptions(Storage, Outside, Host),
+      Subscriptions(Storage, Outside, Host, Languages),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,
               {.CoreMayLack = [this](auto& what, auto haste) { Core.Xray.MayLack(what, haste); },

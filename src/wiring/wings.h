@@ -37,6 +37,7 @@ struct Wings {
   Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* router = nullptr);
 
   wiring::Storage& Storage;
+  const web::Languages Languages;
   wiring::Access Access;
   wiring::Servers Servers;
   wiring::Core Core;

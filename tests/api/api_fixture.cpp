@@ -10,11 +10,6 @@
 namespace test {
 namespace {
 
-const web::Languages& languages() {
-  static const web::Languages languages;
-  return languages;
-}
-
 wiring::Wings::Hooks notifyingPages(wiring::Wings::Hooks hooks, const api::Services& panel) {
   hooks.NotifyPages = [&panel](changes::Stale stale) { api::NotifyPages(panel, stale); };
   return hooks;
@@ -25,11 +20,11 @@ wiring::Wings::Hooks notifyingPages(wiring::Wings::Hooks hooks, const api::Servi
 WiredApi::WiredApi(wiring::Storage& storage, wiring::Wings::Hooks hooks)
     : Wings(storage, notifyingPages(std::move(hooks), Services), &Runtime),
       Outbox(SteadyClock),
-      Notify(Wings, languages(), Outbox, TelegramMemory, DiscordReport),
+      Notify(Wings, Outbox, TelegramMemory, DiscordReport),
       Sessions("secret", std::chrono::hours(1), storage.Now),
       Hub(storage.Now, std::chrono::milliseconds(20)),
       Repeats(storage.Now),
-      Services(Wings, Notify, languages(), Sessions, Hub, Repeats) {
+      Services(Wings, Notify, Sessions, Hub, Repeats) {
   api::Mount(Router, Services);
 }
 

@@ -216,11 +216,11 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {"coreStopped", "coreStopped", "Server stopped", "⛔ Server stopped", "Server stopped"}},
       {"away",
        {berlin},
-       {"serverAway", "serverAway", "Server not reachable", "⛔ Server can't be reached",
+       {"serverAway", "serverAway", "Server can't be reached", "⛔ Server can't be reached",
         "Server can't be reached"}},
       {"givenup",
        {kyiv},
-       {"serverAway", "serverAway", "Server not reachable", "⛔ Server can't be reached",
+       {"serverAway", "serverAway", "Server can't be reached", "⛔ Server can't be reached",
         "Server can't be reached"}},
       {"unlucky",
        {berlin, riga},
@@ -233,7 +233,7 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
         "Server can't be reached: berlin"}},
       {"leftout",
        {oslo},
-       {"leftOut", "leftOut", "Server not working", "⛔ Server isn't working", "Server isn't working"}},
+       {"leftOut", "leftOut", "Server isn't working", "⛔ Server isn't working", "Server isn't working"}},
       // An app that updates knows the certificate by its hash, and a device that is allowed has its place.
       {"certificate",
        {rome},
@@ -298,12 +298,19 @@ TEST_P(ToldServiceTest, WhereRealityLacksItsSiteNobodyIsServed) {
   addClient("plain", {addInbound("web-2", 0)});
   troubles = {{host::Part::Reality, "inbound \"web\": 127.0.0.1:9: connection failed"}};
   Panel().Host.Hindrances.Look();
-  EXPECT_EQ(told("posing"), (Told{"leftOut", "leftOut", "Server not working", "⛔ Server isn't working",
+  EXPECT_EQ(told("posing"), (Told{"leftOut", "leftOut", "Server isn't working", "⛔ Server isn't working",
                                   "Server isn't working"}));
   EXPECT_EQ(told("plain"), (Told{"", "", "", "", "Enabled"}));
   troubles.clear();
   Panel().Host.Hindrances.Look();
   EXPECT_EQ(told("posing"), (Told{"", "", "", "", "Enabled"}));
+}
+
+TEST_P(ToldServiceTest, AppsTellItInTheLanguageOfTheBots) {
+  ASSERT_TRUE(Settings().SetAll({{"tgLang", "de-DE"}}));
+  addClient("disabled", {addInbound("home")});
+  execute("UPDATE clients SET enable = FALSE");
+  EXPECT_EQ(told("disabled").App, "Ausgeschaltet");
 }
 
 TEST_ON_BOTH_ENGINES(ToldServiceTest);

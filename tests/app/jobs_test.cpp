@@ -20,8 +20,7 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   EXPECT_TRUE(std::filesystem::is_directory(variables.at("TOLVI_BIN_FOLDER")));
 
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
-                        panel.DiscordReport);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.MayLack("an inbound");
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
@@ -36,8 +35,7 @@ TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
-                        panel.DiscordReport);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
     if (!job.Setting) continue;
     const char* key = KeyOf(job.Setting);
@@ -49,8 +47,7 @@ TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
 TEST_P(JobsTest, NoneIsSoRareThatAStopOfThePanelSkipsItForLong) {
   app::Panel& panel = *StartPanel().Panel;
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
-                        panel.DiscordReport);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
     if (job.Schedule.empty()) continue;
     const auto schedule = ParseSchedule(job.Schedule).value();
@@ -68,8 +65,7 @@ TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
-                        panel.DiscordReport);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const auto endTrial = [&] {
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
       if (job.Name == std::string_view("new domain")) job.Run(Context());

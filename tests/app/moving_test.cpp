@@ -463,8 +463,7 @@ TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   call(spare, "/clients/bulkDisable", {{"emails", {"ann"}}});
   app::Panel& panel = *spare.Panel;
   web::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Languages, panel.Outbox, panel.TelegramMemory,
-                        panel.DiscordReport);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   notify.ReloadTelegram();
   notify.ReloadDiscord();
   const std::vector<app::PeriodicJob> jobs = app::PeriodicJobs(panel, hub, notify);

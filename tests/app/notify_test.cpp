@@ -104,8 +104,8 @@ TEST_P(NotifyTest, WhicheverEventsHeHasChosenTheOperatorIsAskedWhichOfTwoCopiesL
                            runtime::HomeIn(panel->Environment.GetDBFolderPath()));
   copy.Hear(1, original.Claim(1));
   web::Hub hub(storage.Now);
-  wiring::Notify notify(panel->Panel->Wings, panel->Panel->Languages, panel->Panel->Outbox,
-                        panel->Panel->TelegramMemory, panel->Panel->DiscordReport);
+  wiring::Notify notify(panel->Panel->Wings, panel->Panel->Outbox, panel->Panel->TelegramMemory,
+                        panel->Panel->DiscordReport);
   const auto jobs = app::PeriodicJobs(*panel->Panel, hub, notify);
   original.Hear(1, copy.Claim(1));
   std::ranges::find(jobs, "who leads the nodes", &app::PeriodicJob::Name)->Run(Context());

@@ -131,7 +131,7 @@ TEST_P(TelegramNewsTest, AClientHearsOnceThatHeHasEndedAndWhy) {
   const auto news = ended.News(database);
   EXPECT_EQ(news.size(), 2);
   EXPECT_TRUE(ended.News(database).empty());
-  const test::Bot bot(Wings(), Panel->Panel->Languages, test::QuickTransport(Telegram, Wings()));
+  const test::Bot bot(Wings(), test::QuickTransport(Telegram, Wings()));
   notify::telegram::TellEnded(bot.Tools.News, {}, news);
   Ben.WaitFor("⛔ Your traffic is used up");
 }
@@ -213,7 +213,7 @@ TEST_P(TelegramNewsTest, AllWhoRunOutInOneNightHearOfIt) {
       Telegram.Flood(std::chrono::seconds(40));
     return send(context, std::move(request));
   };
-  test::Bot bot(Wings(), Panel->Panel->Languages, std::move(transport));
+  test::Bot bot(Wings(), std::move(transport));
   awaitCore();
   notify::telegram::SendScheduledReport(bot.Tools.News);
   EXPECT_TRUE(hasFlooded_);
@@ -236,7 +236,7 @@ TEST_P(TelegramNewsTest, AChatThatMustWaitLongHoldsUpNobodysReport) {
     Telegram.Skip(time);
     return true;
   };
-  test::Bot bot(Wings(), Panel->Panel->Languages, std::move(transport));
+  test::Bot bot(Wings(), std::move(transport));
   awaitCore();
   Telegram.Flood(std::chrono::hours(1), Anna.Id);
   notify::telegram::SendScheduledReport(bot.Tools.News);

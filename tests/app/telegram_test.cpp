@@ -237,7 +237,7 @@ class Walk {
 TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered) {
   const std::vector<std::string> names = {"<b>&\"", "علی رضایی", std::string(250, 'x')};
   AddClients(names, 43);
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   for (test::Person* person : {&anna, &ben, &carl}) person->Say("/start");
   bot.Work();
   EXPECT_GT(Walk(bot, telegram, anna, Level::Admin).Run(), 25u);
@@ -254,7 +254,7 @@ TEST_P(TelegramBotTest, TelegramTakesWhateverAButtonShowsAndEachPressIsAnswered)
 }
 
 TEST_P(TelegramBotTest, TheHelpNamesEachCommand) {
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   const Texts& texts = bot.Tools.Handlers.Texts;
   for (const auto& command : AllCommands(bot.Tools)) {
     const auto isNamed = HasSubstr(fmt::format("/{}", command.Name));
@@ -265,7 +265,7 @@ TEST_P(TelegramBotTest, TheHelpNamesEachCommand) {
 }
 
 TEST_P(TelegramBotTest, NoButtonIsTakenForAnother) {
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   std::set<std::pair<std::string_view, bool>> known;
   for (const Action& action : AllActions(bot.Tools))
     EXPECT_TRUE(known.emplace(action.Code, action.NamesClient || action.HasArguments).second) << action.Code;
@@ -274,12 +274,12 @@ TEST_P(TelegramBotTest, NoButtonIsTakenForAnother) {
 TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {
   anna.Say("/start");
   {
-    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    test::Bot bot(panel->Panel->Wings, Transport());
     bot.Work();
     bot.Work();  // confirms the first
   }
   anna.SendPress("cat:traffic");
-  test::Bot(panel->Panel->Wings, panel->Panel->Languages, Transport()).Work();
+  test::Bot(panel->Panel->Wings, Transport()).Work();
   EXPECT_EQ(anna.Posts().size(), 1u);
   EXPECT_THAT(anna.Read(), HasSubstr("⚠️ Deplete Soon"));
 }
@@ -287,7 +287,7 @@ TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {
 TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
   AddClients({"anna"}, 42);
   AddClients({"ben"}, 43);
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   db::Database& database = panel->Panel->Wings.Storage.Database;
   const auto state = [&] {
     const auto rows =
@@ -319,7 +319,7 @@ TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
 
 TEST_P(TelegramBotTest, AdminsChangeAClient) {
   AddClients({"ben"}, 0);
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   const auto state = [&] {
     const ClientRecord client = store::GetRecordByEmail(panel->Panel->Wings.Storage.Database, "ben").value();
     return fmt::format("{} IPs, {} GB, {} days, {}, user {}", client.LimitIP, client.TotalGB >> 30,
@@ -388,7 +388,7 @@ TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {
   };
   std::string tenMore;
   {
-    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    test::Bot bot(panel->Panel->Wings, Transport());
     anna.Say("/start");
     anna.SendPress("reset_exp " + ClientWord(id));
     bot.Work();
@@ -403,7 +403,7 @@ TEST_P(TelegramBotTest, TwoTapsAddDaysOnceAlsoIfTheProcessEndsBetweenThem) {
     EXPECT_EQ(days(), 10);
   }
   // Telegram may not have heard that the press has arrived.
-  test::Bot next(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot next(panel->Panel->Wings, Transport());
   const std::string query = anna.SendPress(tenMore);
   next.Work();
   EXPECT_THAT(telegram.AnswerTo(query).value_or(""), HasSubstr("out of date"));
@@ -418,7 +418,7 @@ TEST_P(TelegramBotTest, OldButtonsFollowTheClientWhoseTheyAre) {
   changes::Directory& directory = panel->Panel->Wings.Changes.Directory;
   const auto press = [&] {
     // Each time a new process, as the buttons of a message outlive the panel.
-    test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+    test::Bot bot(panel->Panel->Wings, Transport());
     const std::string query = anna.SendPress("client_refresh " + ClientWord(id));
     bot.Work();
     bot.Work();  // confirms the first
@@ -443,7 +443,7 @@ TEST_P(TelegramBotTest, OnlyAdminsAreWaitedForLong) {
     telegram.Skip(time);
     return true;
   };
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, std::move(transport));
+  test::Bot bot(panel->Panel->Wings, std::move(transport));
   for (test::Person* person : {&anna, &ben}) person->Say("/start");
   bot.Work();
 
@@ -464,7 +464,7 @@ TEST_P(TelegramBotTest, OwnersReachAllTheirClientsHoweverMany) {
   std::vector<std::string> emails;
   for (int i = 0; i < 100; ++i) emails.push_back(fmt::format("client{}", i));
   AddClients(emails, 43);
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   ben.Say("/start");
   std::set<std::string> seen;
   for (std::string next = "-"; !next.empty();) {
@@ -494,7 +494,7 @@ TEST_P(TelegramBotTest, ClientsSeeAllTheirLinksPageByPage) {
                               {"port", test::FreePort()},
                               {"protocol", "vless"},
                               {"settings", {{"clients", clients}, {"decryption", "none"}}}});
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   ben.Say("/start");
   bot.Work();
   std::size_t links = 0;
@@ -512,7 +512,7 @@ TEST_P(TelegramBotTest, ClientsSeeAllTheirLinksPageByPage) {
 TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
   AddClients({"ben"}, 43);
   ASSERT_TRUE(panel->Panel->Wings.Storage.Database.Execute("UPDATE clients SET sub_id = 'a#b'"));
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   ben.Say("/start");
   bot.Work();
   const std::string own = net::OwnAddress();  // no phone knows what the machine calls itself
@@ -539,7 +539,7 @@ TEST_P(TelegramBotTest, LinksLeadToWhereTheSettingsSay) {
 TEST_P(TelegramBotTest, WhoeverGetsATunnelReadsThatItIsForOneDevice) {
   Succeed("/inbounds/add", {{"enable", true}, {"port", test::FreePort()}, {"protocol", "amneziawg"}});
   Succeed("/clients/add", {{"client", {{"email", "ben"}, {"tgId", 43}}}, {"inboundIds", {1}}});
-  test::Bot bot(panel->Panel->Wings, panel->Panel->Languages, Transport());
+  test::Bot bot(panel->Panel->Wings, Transport());
   ben.Say("/start");
   bot.Work();
   for (const char* button : {"client_sub_links", "client_individual_links", "client_qr_links"}) {
@@ -552,7 +552,7 @@ TEST_P(TelegramBotTest, WhoeverGetsATunnelReadsThatItIsForOneDevice) {
 TEST_P(TelegramBotTest, ReportsTellWhoUsesMuchAndWhoRunsOut) {
   AddClients({"anna", "ben", "carl"}, 0);
   wiring::Wings& wings = panel->Panel->Wings;
-  test::Bot bot(wings, panel->Panel->Languages, Transport());
+  test::Bot bot(wings, Transport());
   constexpr std::int64_t gigabyte = std::int64_t{1} << 30;
   ASSERT_TRUE(wings.Storage.Settings.SetInt("trafficDiff", 1));
   ASSERT_TRUE(wings.Changes.Directory.SetClientQuotaByEmail("ben", 3));

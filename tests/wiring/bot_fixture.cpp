@@ -22,13 +22,13 @@ BotApi::Sources QuickTransport(Telegram& telegram, wiring::Wings& wings) {
           .Telegram = telegram.Url()};
 }
 
-Bot::Bot(wiring::Wings& wings, const web::Languages& languages, BotApi::Sources transport)
-    : notify_(wings, languages, outbox_, memory_, discordReport_),
+Bot::Bot(wiring::Wings& wings, BotApi::Sources transport)
+    : notify_(wings, outbox_, memory_, discordReport_),
       toolbox_({}, {.Api = BotApi::New({}, {.Token = Telegram().Token}, std::move(transport)).value(),
                     .Admins = ParseAdminChats("42").value(),
                     .Language = "en-US",
                     .Zone = TimeZone(),
-                    .Languages = languages,
+                    .Languages = wings.Languages,
                     .Panel = notify_.TelegramSources,
                     .Memory = memory_}) {}
 

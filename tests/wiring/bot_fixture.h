@@ -1,7 +1,7 @@
 // The Telegram bot without threads of its own: it handles updates when the test says so, and then to their
 // end.
 //
-//   test::Bot bot(wings, languages, test::QuickTransport(telegram, wings));
+//   test::Bot bot(wings, test::QuickTransport(telegram, wings));
 //   anna.Say("/start");
 //   bot.Work();
 #pragma once
@@ -19,7 +19,7 @@ notify::telegram::BotApi::Sources QuickTransport(Telegram& telegram, wiring::Win
 class Bot {
  public:
   // User 42 is its only admin.
-  Bot(wiring::Wings& wings, const web::Languages& languages, notify::telegram::BotApi::Sources transport);
+  Bot(wiring::Wings& wings, notify::telegram::BotApi::Sources transport);
 
   // Handles what has come since the last call.
   void Work();

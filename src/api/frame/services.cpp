@@ -4,8 +4,8 @@
 
 namespace api {
 
-Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Languages& languages,
-                   const web::Sessions& sessions, web::Hub& hub, api::Repeats& repeats)
+Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, web::Hub& hub,
+                   api::Repeats& repeats)
     : Storage(wings.Storage),
       Access(wings.Access),
       Servers(wings.Servers),
@@ -19,7 +19,7 @@ Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Lang
       Subscriptions(wings.Subscriptions),
       Upkeep(wings.Upkeep),
       Notify(notify),
-      Languages(languages),
+      Languages(wings.Languages),
       Sessions(sessions),
       Hub(hub),
       Repeats(repeats),

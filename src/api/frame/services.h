@@ -38,8 +38,8 @@ namespace api {
 class Repeats;
 
 struct Services {
-  Services(wiring::Wings& wings, wiring::Notify& notify, const web::Languages& languages,
-           const web::Sessions& sessions, web::Hub& hub, api::Repeats& repeats);
+  Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, web::Hub& hub,
+           api::Repeats& repeats);
 
   wiring::Storage& Storage;
   wiring::Access& Access;

@@ -232,7 +232,7 @@ Result<Collector::Options> Collector::readOptions(db::Handle& handle, const std:
       TRY((sources_.Settings.GetSome<&S::SubDomain, &S::WebDomain, &S::SubURI, &S::SubHostSortMode,
                                      &S::RemarkTemplate, &S::SubInfoNodeEnable, &S::SubShowIdentityOnAllLinks,
                                      &S::SubExpiredTemplate, &S::SubTrafficDepletedTemplate,
-                                     &S::SubCalendarExpireInclusive, &S::TimeLocation>(handle)));
+                                     &S::SubCalendarExpireInclusive, &S::TimeLocation, &S::TgLang>(handle)));
   const auto filled = [&](std::string S::*text) {
     return (stored.*text).empty() ? defaults.*text : stored.*text;
   };
@@ -251,7 +251,10 @@ Result<Collector::Options> Collector::readOptions(db::Handle& handle, const std:
                 .Now = now,
                 .Zone = zone},
       .Info = {filled(&S::RemarkTemplate), filled(&S::SubExpiredTemplate),
-               filled(&S::SubTrafficDepletedTemplate), zone},
+               filled(&S::SubTrafficDepletedTemplate), zone,
+               [&languages = sources_.Languages, language = stored.TgLang](std::string_view reason) {
+                 return languages.Text(language, fmt::format("hindrance.{}", reason));
+               }},
   };
   options.Address = domain.empty() ? options.PublicHost : domain;
   if (stored.SubCalendarExpireInclusive) options.Calendar = zone;

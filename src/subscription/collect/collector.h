@@ -7,6 +7,7 @@
 #include "db/share.h"
 #include "store/views/subscription.h"
 #include "subscription/collect/content.h"
+#include "web/languages.h"
 
 namespace subscription {
 
@@ -28,6 +29,7 @@ class Collector {
     const store::Settings& Settings;
     InboundViews& Inbounds;
     ExternalSources& External;
+    const web::Languages& Languages;
     Clock Now;
 
     // Returns by email how the clients are served.

@@ -28,19 +28,17 @@ bool beginsMonth(UnixMs moment, const TimeZone& zone) {
   return moment % 1000 == 0 && time.Day == 1 && time.Hour == 0 && time.Minute == 0 && time.Second == 0;
 }
 
-// What is told of a hindrance for which the settings have no template. Whoever updates his app knows an ended
+// The hindrances that are told without a template of the settings. Whoever updates his app knows an ended
 // certificate by then, and has his device among the allowed ones.
 constexpr struct {
   std::string_view Reason;
-  const char* Text;
   bool Lasts;
-} notices[] = {{Hindrance::Off, "Switched off", true},
-               {Hindrance::NoServer, "No server", true},
-               {Hindrance::InboundOff, "Server switched off", true},
-               {Hindrance::BeyondIPs, "Too many devices at once", false},
-               {Hindrance::CoreStopped, "Server stopped", false},
-               {Hindrance::ServerAway, "Server not reachable", false},
-               {Hindrance::LeftOut, "Server not working", false}};
+} notices[] = {{Hindrance::Off, true},        {Hindrance::NoServer, true},     {Hindrance::InboundOff, true},
+               {Hindrance::BeyondIPs, false}, {Hindrance::CoreStopped, false}, {Hindrance::ServerAway, false},
+               {Hindrance::LeftOut, false}};
+
+// A time of day after Persian or Arabic words would turn around without this mark (U+200E).
+constexpr std::string_view leftToRight = "\xE2\x80\x8E";
 
 }  // namespace
 
@@ -84,10 +82,11 @@ InfoEntry ResolveInfoNodeRemark(const InfoTemplates& templates, const Client& cl
     return {InfoEntry::Depleted, expand(templates.Depleted, "Traffic Depleted")};
   for (const auto& notice : notices) {
     if (notice.Reason != reason || (service.IsServed && reason != Hindrance::BeyondIPs)) continue;
-    if (notice.Lasts)
-      return {InfoEntry::Unserved, expand(fmt::format("🚫 {{{{EMAIL}}}} | {}", notice.Text), "")};
+    const std::string words = templates.WordsFor(reason);
+    if (notice.Lasts) return {InfoEntry::Unserved, expand(fmt::format("🚫 {{{{EMAIL}}}} | {}", words), "")};
     const std::string minute = FormatTime(now, templates.Zone).substr(0, 16);
-    return {InfoEntry::Info, expand(fmt::format("⚠️ {{{{EMAIL}}}} | {} | {}", notice.Text, minute), "")};
+    return {InfoEntry::Info,
+            expand(fmt::format("⚠️ {{{{EMAIL}}}} | {} | {}{}", words, leftToRight, minute), "")};
   }
   std::string name = expand(templates.Active, "");
   return {name.empty() ? InfoEntry::None : InfoEntry::Info, name};

@@ -21,6 +21,7 @@ struct InfoTemplates {
   std::string Expired;
   std::string Depleted;
   TimeZone Zone = TimeZone::Utc();  // for dates
+  std::function<std::string(std::string_view reason)> WordsFor;  // a hindrance without a template
 };
 
 // `client` supplies the email and the subscription id for the templates. Apps keep the entry for hours, so
