@@ -290,7 +290,7 @@ onPage('an inbound is copied, exported, deleted and imported', addThree, async (
 
   const file = await on.saved(() => on.choose('main', 'Export'))
   await on.choose('main', 'Delete')
-  await on.agree('This affects 2 clients. 2 of them will have no other server.', 'Delete 1 inbound')
+  await on.agree('This affects 2 clients. Left without any server: 2.', 'Delete 1 inbound')
   await on.lists('Web', 'office', 'copy')
   await on.more('Import')
   await on.field('From a file').setInputFiles(file)

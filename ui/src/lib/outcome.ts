@@ -13,7 +13,8 @@ export interface Skipped {
 
 const mostNamed = 3
 const firstOf = (texts: string[], between: string) =>
-  texts.slice(0, mostNamed).join(between) + (texts.length > mostNamed ? ` … +${count(texts.length - mostNamed)}` : '')
+  texts.slice(0, mostNamed).join(between) +
+  (texts.length > mostNamed ? ` … ${isolated(`+${count(texts.length - mostNamed)}`)}` : '')
 
 /** "anna, ben, carla … +22" */
 export const listOf = (names: string[]) => firstOf(names.map(isolated), between(','))

@@ -1,6 +1,7 @@
 // What is done to the inbounds of a row, a selection or a whole list: each asks first, and tells what it did.
 import { api } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
+import { count } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { nameOf } from '../../lib/inbounds'
 import { isUsedUp } from '../../lib/limits'
@@ -29,11 +30,14 @@ const countFound = async (query: Partial<TableQuery>) => (await loadClients({ ..
 const countClients = (inbounds: InboundRow[]) => countFound({ inbound: idsOf(inbounds) })
 
 async function confirmedToCut(deed: Deed, inbounds: InboundRow[]) {
-  const [count, stranded] = await Promise.all([
+  const [affected, stranded] = await Promise.all([
     countClients(inbounds),
     countFound({ onlyInbound: idsOf(inbounds), filter: 'active,expiring,noServer' }),
   ])
-  const told = [count && t('inbound.affected', { count }), stranded && t('inbound.stranded', { count: stranded })]
+  const told = [
+    affected && t('inbound.affected', { count: affected }),
+    stranded && t('inbound.stranded', { count: count(stranded) }),
+  ]
   return confirmedFor(deed, inbounds.map(nameOf), told.filter(Boolean).join(' '))
 }
 

@@ -1,4 +1,5 @@
 // What the subscription server tells its page.
+import { listed } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { base } from '../../lib/panel'
 import type { Hindrance } from '../../lib/types'
@@ -36,7 +37,7 @@ export interface SubscriptionData {
 export const used = (data: SubscriptionData) => data.downloadByte + data.uploadByte
 
 /** What the client reads of it, and can do about it. */
-export function adviceFor({ hindrance, hinderedServers: names }: SubscriptionData) {
+export function adviceFor({ hindrance, hinderedServers }: SubscriptionData) {
   switch (hindrance) {
     case '':
       return undefined
@@ -44,7 +45,9 @@ export function adviceFor({ hindrance, hinderedServers: names }: SubscriptionDat
     case 'coreStopped':
     case 'serverAway':
     case 'leftOut':
-      return names ? t('sub.why.servers', { names }) : t('sub.why.server')
+      return hinderedServers
+        ? t('sub.why.servers', { names: listed(hinderedServers.split(', ')) })
+        : t('sub.why.server')
     default:
       return t(`sub.why.${hindrance}`)
   }
