@@ -22,14 +22,40 @@ struct Hindrance {
   static constexpr std::string_view CoreStopped = "coreStopped";
   static constexpr std::string_view ServerAway = "serverAway";  // the node doesn't answer
   static constexpr std::string_view LeftOut = "leftOut";  // the core can't serve the inbound
-  static constexpr std::string_view OldSubscription = "oldSubscription";  // until his apps have updated it
+  static constexpr std::string_view OldSubscription = "oldSubscription";
+  static constexpr std::string_view OldLink = "oldLink";
   static constexpr std::string_view BeyondDevices = "beyondDevices";
+  static constexpr std::string_view UnnamedDevice = "unnamedDevice";
 
   std::string Reason;
   std::vector<std::int64_t> Inbounds;  // where it holds; empty: wherever he is
 
   bool operator==(const Hindrance&) const = default;
   static std::span<const Field> Fields();
+};
+
+// A reason holds from what begins it until what ends it. No clock ends it meanwhile.
+struct ReasonSpan {
+  std::string_view Reason;
+  const char* Since;
+  const char* Until;
+};
+inline constexpr ReasonSpan ReasonSpans[] = {
+    {Hindrance::Ended, "his time is over", "he is extended or renewed"},
+    {Hindrance::UsedUp, "his traffic is used up", "he gets more, or his traffic is reset"},
+    {Hindrance::Off, "the operator has switched him off", "he is switched on or renewed"},
+    {Hindrance::NoServer, "he is on no inbound", "he is put on one"},
+    {Hindrance::InboundOff, "all of his inbounds are switched off", "one is switched on"},
+    {Hindrance::BeyondIPs, "he is connected from more addresses than he may be", "he keeps within his limit"},
+    {Hindrance::CoreStopped, "the core of his server has stopped", "it runs"},
+    {Hindrance::ServerAway, "the node doesn't answer", "it answers"},
+    {Hindrance::LeftOut, "the core can't serve the inbound", "it serves it"},
+    {Hindrance::OldSubscription, "the inbound refuses what his apps were told",
+     "they update the subscription"},
+    {Hindrance::OldLink, "the same, for whoever never fetches a subscription", "he connects with a new link"},
+    {Hindrance::BeyondDevices, "a device was refused for want of a place", "it gets one, or asks no more"},
+    {Hindrance::UnnamedDevice, "an app was refused, as it names no device",
+     "he uses another, or it asks no more"},
 };
 
 struct ClientService {
