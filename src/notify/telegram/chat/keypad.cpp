@@ -56,8 +56,9 @@ ButtonRows NumericKeypad(const Texts& texts, const Keypad& keypad, std::int64_t 
   };
   ButtonRows rows;
   rows.push_back({texts.MakeButton("tgbot.buttons.cancel", keypad.CancelData)});
-  rows.push_back({{.Label = texts.Plain(keypad.ConfirmText, {{"Num", std::to_string(value)}}),
-                   .Data = confirmData(keypad, value)}});
+  const std::string number = value ? std::to_string(value) : texts.Plain("tgbot.unlimited");
+  rows.push_back(
+      {{.Label = texts.Plain(keypad.ConfirmText, {{"Num", number}}), .Data = confirmData(keypad, value)}});
   for (std::int64_t first = 1; first < 10; first += 3)
     rows.push_back({key(std::to_string(first), first), key(std::to_string(first + 1), first + 1),
                     key(std::to_string(first + 2), first + 2)});

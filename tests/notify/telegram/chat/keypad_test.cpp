@@ -30,6 +30,8 @@ TEST_F(KeypadTest, EachKeyCarriesTheNumberSoFar) {
             "> /start\nLimit\n[❌ Cancel]\n[✅ Confirm: "
             "12]\n[1][2][3]\n[4][5][6]\n[7][8][9]\n[🔄][0][⬅️]\n");
 
+  EXPECT_EQ(NumericKeypad(Texts, keypad, 0)[1][0].Label, "✅ Confirm: ♾ Unlimited");
+
   const ButtonRows rows = NumericKeypad(Texts, keypad, 12);
   EXPECT_EQ(rows[1][0].Data, "ip_limit_c " + keypad.Subject + " 12");
   EXPECT_EQ(rows[3][1].Data, "ip_limit_in " + keypad.Subject + " 12 5");

@@ -65,7 +65,7 @@ function top(inbound: Inbound): Field<Inbound>[] {
       half: true,
       refusals: { taken: 'port.taken', busy: 'port.busy' },
     },
-    { key: 'total', label: 'client.quota', type: 'bytes', half: true },
+    { key: 'total', label: 'client.quota', hint: 'client.addressesHint', type: 'bytes', half: true },
   ]
 }
 
