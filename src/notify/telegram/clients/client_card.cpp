@@ -3,7 +3,7 @@
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "model/clients/emails_of.h"
-#include "model/traffic/client.h"
+#include "model/traffic/renewal.h"
 #include "notify/figures.h"
 #include "store/views/bots.h"
 #include "store/views/overview.h"
@@ -90,6 +90,12 @@ std::vector<std::string> adviceFor(const Texts& texts, const CardFacts& facts, c
   return advice;
 }
 
+// A renewal also lets in whom the operator has switched off.
+bool comesBack(const ClientService& service, const ClientTraffic& client) {
+  const auto isOff = [](const Hindrance& one) { return one.Reason == Hindrance::Off; };
+  return std::ranges::any_of(service.Hindrances, isOff) && client.ExpiryTime > 0 && HasRenewalsLeft(client);
+}
+
 Html onlineLines(const Texts& texts, const CardFacts& facts, const ClientTraffic& client) {
   const bool isOnline = facts.Online.contains(client.Email);
   Html lines =
@@ -147,6 +153,8 @@ Html ClientCard(const Texts& texts, const CardFacts& facts, const ClientTraffic&
   const auto told = lines.Advice ? adviceFor(texts, facts, service) : hindrancesOf(texts, facts, service);
   for (const std::string& one : told)
     card += Html(fmt::format("{} {}\r\n", service.IsServed ? "⚠️" : "⛔", one));
+  if (!lines.Advice && comesBack(service, client))
+    card += texts("tgbot.messages.comesBack", {{"Time", texts.Time(client.ExpiryTime)}});
   if (lines.Enabled && told.empty())
     card += texts("tgbot.messages.enabled", {{"Enable", isKnown ? yesOrNo(texts, known->second.IsEnabled)
                                                                 : texts.Plain("tgbot.wentWrong")}});

@@ -46,6 +46,14 @@ TEST(ClientCardTest, TellsWhyAClientIsNotServed) {
   facts.Clients["a"] = {.IsEnabled = true, .Service = {true, {{"serverAway", {7}}}}};
   EXPECT_EQ(ClientCard(texts, facts, {.Enable = true, .Email = "a"}, lines).Markup(),
             "📧 Email: a\r\n⚠️ Server can&#39;t be reached: home\r\n");
+
+  // Who is switched off comes back if he renews, as long as he may.
+  facts.Clients["a"] = {.Service = {false, {{"off"}}}};
+  ClientTraffic anna{.Email = "a", .ExpiryTime = now, .Reset = 30, .ResetMax = 2, .ResetCount = 1};
+  EXPECT_THAT(ClientCard(texts, facts, anna, lines).Markup(),
+              HasSubstr("⛔ Switched off\r\n🔄 Comes back on " + dateOf(now)));
+  anna.ResetCount = 2;
+  EXPECT_EQ(ClientCard(texts, facts, anna, lines).Markup(), "📧 Email: a\r\n⛔ Switched off\r\n");
 }
 
 TEST(ClientCardTest, TellsAClientWhatHeCanDo) {

@@ -1,7 +1,7 @@
 // What is done to many clients at once: each action says first what it will do, and then what it did.
 import { api, ApiError, type Refusal } from '../../lib/api'
 import { change } from '../../lib/change.svelte'
-import { count } from '../../lib/format.svelte'
+import { count, date } from '../../lib/format.svelte'
 import { t, type TextKey } from '../../lib/i18n.svelte'
 import { confirmedFor, heading, listOf, mayCutAll, reasonsOf, tell, type Deed } from '../../lib/outcome'
 import { toast } from '../../lib/toast.svelte'
@@ -12,7 +12,7 @@ import { intoGroup, newClient, type ClientValues, type Subscriber } from './clie
 import { daysField, noExtension, stillUsedUp, trafficField, type Extension } from './extension'
 import { allowance, flows, groupField, inboundsField, nameField, notes, wordsFor, type Known } from './form'
 import { hostRules } from './hosts'
-import { limitsAndRenewal } from './renewal'
+import { limitsAndRenewal, renews } from './renewal'
 import { isSwitchedOff, stateOf } from './state'
 import { termsAfter } from './terms'
 
@@ -175,17 +175,30 @@ export const emailsOf = (clients: Chosen[]) => clients.map(({ email }) => email)
 /** For the body of a request, which finds them by their ids if somebody has renamed one. */
 export const whom = (clients: Chosen[]) => ({ emails: emailsOf(clients), ids: clients.map(({ id }) => id) })
 
+/** The text with whom it is about, "Automatic renewal: anna, ben", or with the date where there is but one client. */
+function withRenewing(text: TextKey, clients: ClientRow[], isMeant: (client: ClientRow) => unknown = renews) {
+  const renewing = clients.filter(isMeant)
+  const named = clients.length === 1 ? renewing.map(({ expiryTime }) => date(expiryTime)) : emailsOf(renewing)
+  return named.length ? `${t(text)} ${heading('client.renewal', named)}` : ''
+}
+
+/** When they are enabled again though an operator has switched them off. */
+export const returnOf = (clients: ClientRow[]) =>
+  clients.length === 1 && renews(clients[0]!)
+    ? t('client.comesBack', { date: date(clients[0]!.expiryTime) })
+    : withRenewing('client.renewalEnables', clients)
+
 /** Answers whether it was done. */
-async function ask(deed: Deed, path: string, clients: Chosen[], warning?: () => Promise<string>) {
-  const agreed = await confirmedFor(deed, emailsOf(clients))
+async function ask(deed: Deed, path: string, clients: Chosen[], remark = '', warning?: () => Promise<string>) {
+  const agreed = await confirmedFor(deed, emailsOf(clients), remark)
   if (agreed) await run(deed.title, path, whom(clients), warning)
   return agreed
 }
 export const remove = (clients: Chosen[]) => ask(deletion, 'clients/bulkDel', clients)
 export const resetTraffic = (clients: Chosen[]) => ask(reset, 'clients/bulkResetTraffic', clients)
-export const disable = (clients: Chosen[]) => ask(disabling, 'clients/bulkDisable', clients)
+export const disable = (clients: ClientRow[]) => ask(disabling, 'clients/bulkDisable', clients, returnOf(clients))
 export const enable = (clients: Chosen[]) =>
-  ask(enabling, 'clients/bulkEnable', clients, () => stillUsedUp(emailsOf(clients)))
+  ask(enabling, 'clients/bulkEnable', clients, '', () => stillUsedUp(emailsOf(clients)))
 
 /** Disables or enables one client; only the first needs a question. */
 export async function flip(client: ClientRow) {
@@ -213,7 +226,7 @@ export const several = (known: Known, inboundIds: number[], groups: string[]) =>
         ...allowance,
       ],
     },
-    limitsAndRenewal(values, 0),
+    limitsAndRenewal(values),
     notes(values, known),
     ...hostRules(values, known),
   ],
@@ -236,6 +249,8 @@ export const several = (known: Known, inboundIds: number[], groups: string[]) =>
 export interface BulkForm {
   title: TextKey
   note?: TextKey
+  /** What else the operator must know before it is done to these. */
+  remark?: (clients: ClientRow[]) => string
   /** Takes the number of clients as the plural "count". */
   button?: TextKey
   start: any
@@ -247,11 +262,11 @@ export interface BulkForm {
 
 /** What a `FormDialog` needs to ask for it. */
 export const filledFor = (
-  { title, note, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
-  clients: Chosen[],
+  { title, note, remark, button = 'bulk.changeCount', start, fields, path, warning }: BulkForm,
+  clients: ClientRow[],
 ) => ({
   title: heading(title, emailsOf(clients)),
-  note: note && t(note),
+  note: [note && t(note), remark?.(clients)].filter(Boolean).join(' '),
   action: button,
   count: clients.length,
   start,
@@ -260,9 +275,14 @@ export const filledFor = (
     run(title, path(values), { ...whom(clients), ...values }, warning && (() => warning(emailsOf(clients)))),
 })
 
+/** Whoever gets more days has to wait longer for his next quota. */
+export const putOff = (clients: ClientRow[]) =>
+  withRenewing('client.renewalPutOff', clients, (client) => client.totalGB > 0 && renews(client))
+
 export const extension: BulkForm = {
   title: 'bulk.adjust',
   note: 'bulk.adjustNote',
+  remark: putOff,
   button: 'bulk.adjustCount',
   start: noExtension,
   fields: [daysField, trafficField],

@@ -4,12 +4,12 @@ import { ipLimitWarning } from '../../lib/fail2ban.svelte'
 import { moment, weekday } from '../../lib/format.svelte'
 import { t } from '../../lib/i18n.svelte'
 import { resetsOnDay, trafficResets } from '../../lib/inbounds'
-import type { Client } from '../../lib/types'
+import type { Client, ClientRow, Renewal } from '../../lib/types'
 import { DAY } from '../../lib/units'
 import { optionsOf, swap, type Field, type Section } from '../../parts/form'
 
 /** Compares with 0, so that a field that is being retyped (null or NaN) keeps its kind of renewal and stays shown. */
-function renewalOf({ reset, resetDay, resetWeekday }: Client) {
+function renewalOf({ reset, resetDay, resetWeekday }: Renewal) {
   if (resetDay !== 0) return 'monthly'
   if (resetWeekday !== 0) return 'weekly'
   return reset !== 0 ? 'days' : 'none'
@@ -21,6 +21,12 @@ function setRenewal(client: Client, renewal: ReturnType<typeof renewalOf>) {
   client.resetWeekday = renewal === 'weekly' ? 1 : 0
   if (renewal === 'none') client.resetMax = 0
 }
+
+type Renewing = Renewal & Pick<Client, 'expiryTime'> & Pick<ClientRow, 'traffic'>
+
+/** Whether the client's end is but his next renewal. That also enables whoever an operator has switched off. */
+export const renews = ({ traffic, expiryTime, resetMax, ...rule }: Renewing) =>
+  expiryTime > 0 && renewalOf({ ...rule, resetMax }) !== 'none' && !(resetMax && (traffic?.resetCount ?? 0) >= resetMax)
 
 /** A 0 would end the renewal, and take its field from under the cursor. */
 const notZero = (key: 'reset' | 'resetDay') => ({
@@ -58,7 +64,7 @@ async function preview({ expiryTime, reset, resetDay, resetWeekday, resetMax }: 
 const limit = { type: 'number', min: 0, half: true, hint: 'client.addressesHint' } as const
 const dayOfMonth = { label: 'inbound.resetDay', type: 'number', min: 1, max: 31, half: true } as const
 
-const fields = (): Field<any>[] => [
+const fields = (traffic: ClientRow['traffic']): Field<any>[] => [
   {
     key: 'limitIp',
     label: 'client.addresses',
@@ -86,7 +92,11 @@ const fields = (): Field<any>[] => [
     type: 'choice',
     options: optionsOf(['none', 'days', 'weekly', 'monthly'], 'renewal'),
     half: true,
-    warn: (client) => (renewalOf(client) !== 'none' && client.expiryTime === 0 ? 'client.renewsNot' : undefined),
+    warn(client) {
+      if (renewalOf(client) !== 'none' && client.expiryTime === 0) return 'client.renewsNot'
+      const isSwitchedOff = !client.enable && !traffic?.endedBy
+      return isSwitchedOff && renews({ ...client, traffic }) ? 'client.renewalEnables' : undefined
+    },
     via: { get: renewalOf, set: setRenewal },
   },
   {
@@ -119,11 +129,14 @@ const fields = (): Field<any>[] => [
   { key: 'trafficResetDay', ...dayOfMonth, when: resetsOnDay },
 ]
 
-/** `renewals`: how often the client has renewed so far. */
-export const limitsAndRenewal = (client: Client, renewals: number): Section => ({
+/** `traffic` is that of a client who is there, and tells how often he has renewed so far. */
+export const limitsAndRenewal = (client: Client, traffic?: ClientRow['traffic']): Section => ({
   title: 'client.limits',
   values: client,
   summary: ['limitIp', 'limitHwid', 'days', 'renewal', 'trafficReset'],
-  tools: renewalOf(client) === 'none' ? [] : [{ label: 'client.renewalPreview', run: () => preview(client, renewals) }],
-  fields: fields(),
+  tools:
+    renewalOf(client) === 'none'
+      ? []
+      : [{ label: 'client.renewalPreview', run: () => preview(client, traffic?.resetCount ?? 0) }],
+  fields: fields(traffic),
 })
