@@ -177,11 +177,13 @@ Answer getTraffic(const Services& panel, web::Request& request) {
   return *traffic;
 }
 
+Result<store::Calendars> readCalendars(const Services& panel) {
+  return store::Calendars::Read(panel.Storage.Database, panel.Storage.Settings, panel.Now());
+}
+
 Answer previewRenewal(const Services& panel, web::Request& request) {
   const auto form = TRY(ReadJsonBody<ClientRenewalPreviewRequest>(request));
-  const auto calendars =
-      TRY(store::Calendars::Read(panel.Storage.Database, panel.Storage.Settings, panel.Now()));
-  return TRY(PreviewClientRenewal(form, panel.Now(), calendars.Main()));
+  return TRY(PreviewClientRenewal(form, panel.Now(), TRY(readCalendars(panel)).Main()));
 }
 
 // Links --------------------------------------------------------------------------------------------------
@@ -362,7 +364,7 @@ Answer renewAccess(const Services& panel, web::Request& request) {
 Answer getIps(const Services& panel, web::Request& request) {
   return store::GetClientIpsWithNodes(panel.Storage.Database, emailOf(request),
                                       panel.Storage.Settings.GetPanelGuid().value_or(""), panel.Now(),
-                                      TimeZone());
+                                      TRY(readCalendars(panel)).Main().Zone());
 }
 
 Answer clearIps(const Services& panel, web::Request& request) {

@@ -5,8 +5,11 @@
 #include "db/expressions.h"
 #include "db/handle.h"
 #include "db/record.h"
+#include "model/clients/dates.h"
+#include "model/clients/record.h"
 #include "model/node.h"
 #include "model/traffic/ips.h"
+#include "store/panel/setting_keys.h"
 
 namespace store {
 namespace {
@@ -124,6 +127,31 @@ Result<void> upsertNodeClientIps(db::Handle& transaction, const std::string& gui
 bool isNeeded(const InboundClientIps& record, std::int64_t oldest) { return record.ClearedAt >= oldest; }
 bool isNeeded(const NodeClientIp&, std::int64_t) { return false; }
 
+// Earlier versions stored addresses alone.
+Entries parseUndated(const std::string& ips, UnixMs now) {
+  const Result<json::value> list = ParseJson(ips);
+  const json::array* const old = list ? list->if_array() : nullptr;
+  if (!old || !std::ranges::all_of(*old, &json::value::is_string)) return parse(ips);
+  Entries entries;
+  for (const json::value& ip : *old) entries.push_back({std::string(ip.get_string()), now / 1000});
+  return entries;
+}
+
+// Returns what nodes have seen since the client has this name, which others may have had before. A node goes
+// on telling of somebody who is connected, while his own list has only the time when that began.
+Result<Entries> seenOnNodes(db::Handle& handle, const std::string& email, UnixMs now) {
+  Entries seen;
+  const auto clients = TRY(db::Find<ClientRecord>(handle, "WHERE email = ?", email));
+  if (clients.empty()) return seen;
+  const UnixMs named = std::max(clients.front().CreatedAt, DatesOf(clients.front()).Of("email"));
+  const std::int64_t oldest = std::max(oldestAt(now), named / 1000 + 1);
+  for (const NodeClientIp& row : TRY(db::Find<NodeClientIp>(
+           handle, "WHERE email = ? AND node_guid NOT IN (SELECT value FROM settings WHERE key = ?)", email,
+           PanelGuidKey)))
+    seen = MergeClientIpEntries(seen, parse(row.Ips.Text), oldest);
+  return seen;
+}
+
 // A row that has changed meanwhile is skipped until the next run.
 template <class Record>
 Result<void> prune(db::Handle& handle, std::int64_t oldest) {
@@ -202,20 +230,16 @@ Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle
                                     nodeId);
 }
 
-Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
-  const InboundClientIps record = TRY(db::First<InboundClientIps>(handle, byEmail, email));
-  const std::string& ips = record.Ips.Text;
-  if (record.ClearedAt > 0 && record.ClearedAt <= now / 1000) {
-    Entries since = MergeClientIpEntries({}, parse(ips), record.ClearedAt + 1);
-    return since.empty() ? "" : MarshalClientIpEntries(since);
+Result<Entries> GetSeenClientIps(db::Handle& handle, const std::string& email, UnixMs now) {
+  Entries own;
+  std::int64_t clearedAt = 0;
+  for (const auto& [name, record] : TRY(findRecords(handle, {email}))) {
+    own = parseUndated(record.Ips.Text, now);
+    if (record.ClearedAt <= now / 1000) clearedAt = record.ClearedAt;
   }
-  const Result<json::value> list = ParseJson(ips);
-  const json::array* old = list ? list->if_array() : nullptr;
-  const bool isPlain = old && !old->empty() && std::ranges::all_of(*old, &json::value::is_string);
-  if (!isPlain) return ips;
-  Entries entries;
-  for (const json::value& ip : *old) entries.push_back({std::string(ip.get_string()), now / 1000});
-  return ToJson(entries).Text;
+  const std::int64_t oldest = clearedAt > 0 ? clearedAt + 1 : 0;
+  return MergeClientIpEntries(MergeClientIpEntries({}, own, oldest), TRY(seenOnNodes(handle, email, now)),
+                              oldest);
 }
 
 std::span<const Field> ClientIpInfo::Fields() {
@@ -227,13 +251,11 @@ std::span<const Field> ClientIpInfo::Fields() {
 std::vector<ClientIpInfo> GetClientIpsWithNodes(db::Handle& handle, const std::string& email,
                                                 const std::string& ownGuid, UnixMs now,
                                                 const TimeZone& zone) {
-  const std::string list = GetInboundClientIps(handle, email, now).value_or("");
-  const auto entries = ListFromJson<ClientIpEntry>(list);
-  if (!entries) return {};
+  const Entries entries = GetSeenClientIps(handle, email, now).value_or(Entries());
   const auto guids = attribution(handle, email, now);
   const auto names = nodeNames(handle, ownGuid);
   std::vector<ClientIpInfo> infos;
-  for (const ClientIpEntry& entry : *entries) {
+  for (const ClientIpEntry& entry : entries) {
     if (entry.IP.empty()) continue;
     ClientIpInfo& info = infos.emplace_back(ClientIpInfo{.IP = entry.IP});
     if (entry.Timestamp > 0) info.Time = FormatTime(entry.Timestamp * 1000, zone);

@@ -29,9 +29,9 @@ Result<std::vector<std::string>> NodeHostedEmails(db::Handle& handle, std::int64
 // Returns the lists of the clients in NodeHostedEmails.
 Result<std::vector<InboundClientIps>> GetNodeInboundClientIps(db::Handle& handle, std::int64_t nodeId);
 
-// Returns what was seen since the client's list was cleared, as JSON, or "" if that is nothing. What an
-// earlier version stored without a time gets `now`. Fails with db::NotFound if the client has no list.
-Result<std::string> GetInboundClientIps(db::Handle& handle, const std::string& email, UnixMs now);
+// Returns what this panel and its nodes have seen since the client's list was cleared. It is for people: no
+// IP limit may count it. What an earlier version stored without a time gets `now`.
+Result<std::vector<ClientIpEntry>> GetSeenClientIps(db::Handle& handle, const std::string& email, UnixMs now);
 
 // An address of a client, for display.
 struct ClientIpInfo {

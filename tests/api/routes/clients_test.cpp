@@ -5,6 +5,7 @@
 #include "db/record.h"
 #include "model/inbounds/document.h"
 #include "store/directory/rows.h"
+#include "store/traffic/ips.h"
 #include "support/agreement.h"
 #include "support/json.h"
 
@@ -455,6 +456,16 @@ TEST_P(ClientsApiTest, HandsOutLinks) {
   EXPECT_EQ(get("subLinks/unknown"), gave("[]"));
   for (const char* id : {"0", "x", "1"})
     EXPECT_EQ(post("happLink/" + std::string(id)), failed("happ link unavailable"));
+}
+
+TEST_P(ClientsApiTest, AddressesComeWithTheTimeOfThePanelsZone) {
+  create("ann");
+  const RawJson ips = ToJson(std::vector<ClientIpEntry>{{"192.0.2.1", Now / 1000}});
+  ASSERT_TRUE(store::MergeInboundClientIps(Database(), {{.ClientEmail = "ann", .Ips = ips}}, Now));
+  for (const char* zone : {"Asia/Tehran", "America/New_York"}) {
+    ASSERT_TRUE(Settings().SetString("timeLocation", zone));
+    EXPECT_THAT(post("ips/ann"), testing::HasSubstr(FormatTime(Now, TimeZone::Load(zone).value())));
+  }
 }
 
 TEST_P(ClientsApiTest, MastersAskWhoIsOnline) {

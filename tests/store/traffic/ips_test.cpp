@@ -1,5 +1,7 @@
 #include "store/traffic/ips.h"
 
+#include "model/clients/dates.h"
+#include "model/clients/record.h"
 #include "model/traffic/ips.h"
 #include "store/clients_fixture.h"
 
@@ -17,6 +19,9 @@ class ClientIpsTest : public test::ClientsTest {
   }
   std::string Stored(const std::string& email) {
     return Column("SELECT ips FROM inbound_client_ips WHERE client_email = ?", email);
+  }
+  std::string Seen(const std::string& email) {
+    return ToJson(store::GetSeenClientIps(Database(), email, Now).value()).Text;
   }
 };
 
@@ -81,18 +86,16 @@ TEST_P(ClientIpsTest, AreReadWhateverVersionWroteThem) {
   Store("plain", R"(["1.2.3.4"])");
   Store("new", List({Entry("1", 5)}));
   Store("none", "[]");
-  const auto get = [&](const char* email) { return store::GetInboundClientIps(Database(), email, Now); };
-  EXPECT_EQ(get("plain"), List({Entry("1.2.3.4", 0)}));
+  EXPECT_EQ(Seen("plain"), List({Entry("1.2.3.4", 0)}));
   EXPECT_EQ(Stored("plain"), R"(["1.2.3.4"])");
-  EXPECT_EQ(get("new"), Stored("new"));
-  EXPECT_EQ(get("none"), "[]");
-  EXPECT_TRUE(get("x").error().Is(db::NotFound));
+  EXPECT_EQ(Seen("new"), Stored("new"));
+  EXPECT_EQ(Seen("none"), "[]");
+  EXPECT_EQ(Seen("x"), "[]");
   ASSERT_TRUE(store::ClearClientIps(Database(), "new", Now));
-  EXPECT_EQ(get("new"), "");
+  EXPECT_EQ(Seen("new"), "[]");
 }
 
 TEST_P(ClientIpsTest, WhatWasClearedStaysHiddenHoweverOftenPeersReturnIt) {
-  const auto get = [&] { return store::GetInboundClientIps(Database(), "a", Now); };
   const auto merge = [&](const std::string& ips, std::int64_t clearedAgo) {
     EXPECT_TRUE(store::MergeInboundClientIps(
         Database(), {{.ClientEmail = "a", .Ips = {ips}, .ClearedAt = Age(clearedAgo)}}, Now));
@@ -100,15 +103,38 @@ TEST_P(ClientIpsTest, WhatWasClearedStaysHiddenHoweverOftenPeersReturnIt) {
   merge("null", 100);
   ASSERT_TRUE(store::PruneStaleClientIps(Database(), Now));
   merge(List({Entry("1", 100), Entry("2", 50)}), 1900);
-  EXPECT_EQ(get(), List({Entry("2", 50)}));
+  EXPECT_EQ(Seen("a"), List({Entry("2", 50)}));
   merge("null", -1);
-  EXPECT_EQ(get(), List({Entry("2", 50)})) << "a peer whose clock is ahead hides nobody";
+  EXPECT_EQ(Seen("a"), List({Entry("2", 50)})) << "a peer whose clock is ahead hides nobody";
   ASSERT_TRUE(store::ClearClientIps(Database(), "a", Now));
   merge(List({Entry("1", 100), Entry("2", 50)}), 100);
-  EXPECT_EQ(get(), "");
+  EXPECT_EQ(Seen("a"), "[]");
   EXPECT_EQ(Stored("a"), List({Entry("1", 100), Entry("2", 50)})) << "IP limits count them";
   ASSERT_TRUE(store::PruneStaleClientIps(Database(), Now + 1'801'000));
   EXPECT_EQ(Column("SELECT COUNT(*) FROM inbound_client_ips"), "0");
+}
+
+// A client's own list has only the time when he connected, and so none from who has stayed for long.
+TEST_P(ClientIpsTest, ThoseThatNodesSeeAreShownButNotCounted) {
+  const auto node = [&](const char* guid, const std::string& ips) {
+    ASSERT_TRUE(db::Insert(Database(), NodeClientIp{.NodeGuid = guid, .Email = "a", .Ips = {ips}}));
+  };
+  node("node", List({Entry("early", 1801), Entry("here", 60), Entry("renamed", 300), Entry("new", 5)}));
+  ASSERT_TRUE(Database().Execute("INSERT INTO settings(key, value) VALUES ('panelGuid', 'own')"));
+  node("own", List({Entry("kept out", 5)}));
+  EXPECT_EQ(Seen("a"), "[]") << "nobody is called so";
+
+  ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "a", .CreatedAt = Now - 3'600'000}));
+  Store("a", List({Entry("here", 900)}));
+  EXPECT_EQ(Seen("a"), List({Entry("here", 60), Entry("new", 5), Entry("renamed", 300)}));
+  EXPECT_EQ(Stored("a"), List({Entry("here", 900)})) << "IP limits count them";
+  ValueDates dates(Now - 3'600'000);
+  dates.Set("email", Now - 300'000);
+  ASSERT_TRUE(
+      Database().Execute("UPDATE clients SET updated_at = ?, dates = ?", dates.Latest(), dates.Text()));
+  EXPECT_EQ(Seen("a"), List({Entry("here", 60), Entry("new", 5)})) << "it was another's name";
+  ASSERT_TRUE(store::ClearClientIps(Database(), "a", Now - 60'000));
+  EXPECT_EQ(Seen("a"), List({Entry("new", 5)}));
 }
 
 TEST_P(ClientIpsTest, FollowRenamedAndDeletedClients) {

@@ -1,6 +1,5 @@
 #include "notify/telegram/clients/client_screens.h"
 
-#include "base/json/json_members.h"
 #include "base/logging/logger.h"
 #include "base/text/text.h"
 #include "notify/telegram/chat/button_list.h"
@@ -25,25 +24,14 @@ Html card(const Tools& tools, const ClientTraffic& client, const CardLines& line
   return ClientCard(tools.Texts, LoadCardFacts(tools, {client}), client, lines);
 }
 
-// Lists stored by other versions may have another form, which is shown as it is.
-std::string formatAddresses(const Texts& texts, const std::string& stored) {
-  std::vector<std::string> lines;
-  const auto parsed = ParseJson(stored);
-  const json::array* const list = parsed ? parsed->if_array() : nullptr;
-  for (const json::value& entry : list ? *list : json::array()) {
-    const std::string address(entry.is_string() ? std::string_view(entry.get_string())
-                                                : FindText(entry, "ip"));
-    const std::int64_t seconds = IntegerOf(At(entry, "timestamp"));
-    if (address.empty()) continue;
-    lines.push_back(seconds > 0 ? fmt::format("{} ({})", address, texts.Time(seconds * 1000)) : address);
-  }
-  return lines.empty() ? stored : Join(lines, "\n");
-}
-
 Html addressLog(const Tools& tools, const std::string& email) {
-  const auto stored = store::GetInboundClientIps(tools.Database, email, tools.Now());
-  if (!stored || stored->empty()) return tools.Texts("tgbot.noIpRecord");
-  return tools.Texts("tgbot.messages.ips", {{"IPs", formatAddresses(tools.Texts, *stored)}});
+  std::vector<std::string> lines;
+  for (const auto& [address, seconds] :
+       store::GetSeenClientIps(tools.Database, email, tools.Now()).value_or(std::vector<ClientIpEntry>()))
+    lines.push_back(seconds > 0 ? fmt::format("{} ({})", address, tools.Texts.Time(seconds * 1000))
+                                : address);
+  if (lines.empty()) return tools.Texts("tgbot.noIpRecord");
+  return tools.Texts("tgbot.messages.ips", {{"IPs", Join(lines, "\n")}});
 }
 
 Result<std::string> makeInvite(const Tools& tools, const Recipient& chat, const std::string& email) {
