@@ -12,6 +12,7 @@
 #include "store/traffic/masters.h"
 #include "store/traffic/rows.h"
 #include "store/views/client_search.h"
+#include "store/views/link_search.h"
 #include "store/views/service.h"
 #include "store/views/text_search.h"
 
@@ -217,6 +218,7 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
 void ClientQuery::whereText(const std::string& wanted, const Columns& words, const Columns& keys) {
   const std::string text = AsMeant(wanted);
   if (text.empty()) return;
+  if (IsLink(text)) return where(IsLinkOf(handle_, text));
   Sql any = ContainsWords(handle_, words, text);
   if (!keys.empty()) any.Add(any.Text.empty() ? "" : " OR ").Add(ContainsText(handle_, keys, text));
   where(Sql().Add("(").Add(any).Add(")"));

@@ -2,7 +2,7 @@
 
 #include "base/text/text.h"
 #include "store/traffic/rows.h"
-#include "store/views/text_search.h"
+#include "store/views/link_search.h"
 
 namespace store {
 
@@ -13,7 +13,8 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
       "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
       "ON i.id = ci.inbound_id WHERE ");
   const std::string text = Trim(search.Text);
-  if (!text.empty())
+  if (IsLink(text)) sql.Add(IsLinkOf(handle, text)).Add(" AND ");
+  else if (!text.empty())
     sql.Add("(")
         .Add(ContainsText(handle, {"(c.email || ' ' || COALESCE(i.remark, ''))"}, text))
         .Add(") AND ");

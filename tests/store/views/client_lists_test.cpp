@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/encoding/encoding.h"
 #include "db/expressions.h"
 #include "db/record.h"
 #include "model/clients/record.h"
@@ -135,6 +136,47 @@ TEST_P(ClientPageTest, FindsClientsByWhatIsKnownOfThem) {
       {{.Search = "b", .Group = "staff"}, "eve"},
   };
   for (const auto& [params, expected] : cases) EXPECT_EQ(emails(params), expected) << ToJson(params).Text;
+}
+
+TEST_P(ClientPageTest, FindsWhoseLinkItIs) {
+  add({.Email = "ann",
+       .SubID = "k3j5",
+       .UUID = "5a3b8c1d-0e2f-4a6b-8c7d-9e0f1a2b3c4d",
+       .Password = "p/as=s+",
+       .Auth = "пароль",
+       .Secret = "ee0123456789"});
+  add({.Email = "k3j5", .SubID = "k3"});  // parts of a link are no parts of a name
+  // On some inbounds he has a key of his own.
+  ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = 1, .PasswordOverride = "b3du"}));
+  const RawJson clients{R"({"clients": [{"email": "ann", "privateKey": "qGVt+/aB="}]})"};
+  ASSERT_TRUE(db::Insert(Database(), Inbound{.Protocol = "wireguard", .Settings = clients, .Tag = "a"}));
+  const std::string vmess =
+      R"({"add": "a.example", "id": "5a3b8c1d-0e2f-4a6b-8c7d-9e0f1a2b3c4d", "ps": "🇩🇪"})";
+  const std::string links[] = {
+      "https://a.example:2096/sub/k3j5",
+      "It says https://a.example/my/own/k3j5/?html=1#home",
+      "clash://install-config?url=https%3A%2F%2Fa.example%2Fclash%2Fk3j5&name=home",
+      "happ://add/https://a.example/json/k3j5",
+      "https://t.me/some_bot?start=" + Base64Encode("k3j5", Base64::UrlUnpadded),
+      "vless://5a3b8c1d-0e2f-4a6b-8c7d-9e0f1a2b3c4d@a.example:443?type=tcp#home",
+      "vmess://" + Base64Encode(vmess),
+      "trojan://p%2Fas%3Ds%2B@a.example:443",
+      "ss://" + Base64Encode("aes-128-gcm:p/as=s+", Base64::UrlUnpadded) + "@a.example:443",
+      "ss://" + Base64Encode("aes-128-gcm:p/as=s+") + "@a.example:443",
+      "ss://2022-blake3-aes-128-gcm:a2V5:p%2Fas%3Ds%2B@a.example:443",
+      "ss://2022-blake3-aes-256-gcm:a2V5:b3du@a.example:443",
+      "tuic://5a3b8c1d-0e2f-4a6b-8c7d-9e0f1a2b3c4d:another@a.example:443",
+      "hysteria2://%D0%BF%D0%B0%D1%80%D0%BE%D0%BB%D1%8C@a.example:443",
+      "wireguard://qGVt%2B%2FaB%3D@a.example:51820?address=10.0.0.2%2F32",
+      "vpn://" + Base64Encode("[Interface]\nPrivateKey = qGVt+/aB=\nAddress = 10.0.0.2/32\n"),
+      "tg://proxy?server=a.example&port=443&secret=ee0123456789",
+  };
+  for (const std::string& link : links) {
+    EXPECT_EQ(emails({.Words = link, .Sort = "match"}), "ann") << link;
+    EXPECT_EQ(emails({.Keys = link}), "ann") << link;
+  }
+  for (const char* other : {"https://a.example/sub/k3j", "vmess://%00%ff", "://"})
+    EXPECT_EQ(emails({.Words = other}), "") << other;
 }
 
 TEST_P(ClientPageTest, KnowsEachWayOfRenewalAndWhoHasNoneLeft) {

@@ -43,6 +43,8 @@ TEST_P(ClientSearchTest, ListsEachClientOnceUnderItsFirstInbound) {
   EXPECT_THAT(find({.Text = "ümit"}), ElementsAre("Ümit on Büro, 0"));
   EXPECT_THAT(find({.Text = "b_1"}), ElementsAre("bob_1 on Home, 11"));
   EXPECT_THAT(find({.Text = "n_"}), ElementsAre());
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 'k3j5' WHERE email = 'ann'"));
+  EXPECT_THAT(find({.Text = "https://a.example/sub/k3j5"}), ElementsAre("ann on Home, 0"));
   ASSERT_TRUE(db::Insert(Database(), ClientRecord{.Email = "b"}));
   EXPECT_THAT(find({.Text = "b"}), ElementsAre("b on , 0", "bob_1 on Home, 11", "Ümit on Büro, 0"));
   EXPECT_EQ(store::CountClients(Database()).value(), 5);
