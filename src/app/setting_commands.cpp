@@ -90,7 +90,7 @@ Result<void> show(Services& panel) {
   panel.Told += fmt::format("username: {}\n", user ? user->Username : "(none)");
   for (const char* key : settingKeys()) {
     const store::Settings& settings = panel.Storage.Settings;
-    const bool secret = store::SecretSetting::Find(key);  // never opened: its key may be missing
+    const bool secret = store::PlaceOfSecret(key).has_value();  // never opened: its key may be missing
     std::string text = !secret ? TRY(settings.GetString(key)) : TRY(settings.IsSet(key)) ? "(set)" : "";
     if (key == std::string_view("webPort") && TRY(isPortOverridden(settings)))
       text = fmt::format("{} (from TOLVI_PORT)", TRY(settings.GetWebPort()));

@@ -7,34 +7,27 @@
 namespace changes {
 namespace {
 
+bool touches(const std::set<std::string>& changed, std::initializer_list<SettingMember> settings) {
+  return std::ranges::any_of(settings, [&](SettingMember one) { return changed.contains(KeyOf(one)); });
+}
+
 bool needsCode(const AllSetting& before, const AllSetting& wanted) {
   if (!before.TwoFactorEnable) return false;
   const std::string token = Trim(wanted.TwoFactorToken);
   return !wanted.TwoFactorEnable || (!token.empty() && token != before.TwoFactorToken);
 }
 
-// The page never gets to see a bot's token, and sends it only if it is new.
-bool hasNewToken(const std::string& sent, const std::string& stored, bool isCleared) {
-  const std::string token = Trim(sent);
-  return token.empty() ? isCleared : token != stored;
+bool telegramChanged(const std::set<std::string>& changed, const AllSetting& wanted) {
+  using S = AllSetting;
+  return touches(changed, {&S::TgBotEnable}) ||
+         (wanted.TgBotEnable && touches(changed, {&S::TgBotToken, &S::TgBotChatId, &S::TgBotAPIServer,
+                                                  &S::TgBotProxy, &S::TgLang, &S::TimeLocation}));
 }
 
-bool telegramChanged(const AllSetting& before, const store::SettingsForm& wanted) {
-  const auto values = [](const AllSetting& settings) {
-    return std::tie(settings.TgBotChatId, settings.TgBotAPIServer, settings.TgBotProxy, settings.TgLang,
-                    settings.TimeLocation);
-  };
-  if (wanted.TgBotEnable != before.TgBotEnable) return true;
-  return wanted.TgBotEnable && (hasNewToken(wanted.TgBotToken, before.TgBotToken, wanted.ClearTgBotToken) ||
-                                values(wanted) != values(before));
-}
-
-bool discordChanged(const AllSetting& before, const store::SettingsForm& wanted) {
-  if (wanted.DiscordBotEnable != before.DiscordBotEnable || wanted.DiscordRunTime != before.DiscordRunTime)
-    return true;
-  return wanted.DiscordBotEnable &&
-         (hasNewToken(wanted.DiscordBotToken, before.DiscordBotToken, wanted.ClearDiscordBotToken) ||
-          wanted.DiscordChannelId != before.DiscordChannelId);
+bool discordChanged(const std::set<std::string>& changed, const AllSetting& wanted) {
+  using S = AllSetting;
+  return touches(changed, {&S::DiscordBotEnable, &S::DiscordRunTime}) ||
+         (wanted.DiscordBotEnable && touches(changed, {&S::DiscordBotToken, &S::DiscordChannelId}));
 }
 
 }  // namespace
@@ -62,8 +55,9 @@ Result<void> PanelSettings::keepFormerDomains(const AllSetting& before, const st
 void PanelSettings::apply(const AllSetting& before, const store::SettingsForm& wanted) {
   if (wanted.PanelOutbound != before.PanelOutbound)
     logger::WarnIfFailed(sources_.Xray.CatchUp("the panel's outbound"), "apply panel outbound change failed");
-  if (telegramChanged(before, wanted)) hooks_.ReloadTelegram();
-  if (discordChanged(before, wanted)) hooks_.ReloadDiscord();
+  const std::set<std::string> changed = store::ChangedKeys(before, wanted);
+  if (telegramChanged(changed, wanted)) hooks_.ReloadTelegram();
+  if (discordChanged(changed, wanted)) hooks_.ReloadDiscord();
 }
 
 }  // namespace changes

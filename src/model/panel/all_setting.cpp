@@ -7,21 +7,18 @@ std::span<const Field> AllSetting::Fields() {
   static constexpr Field fields[] = {
 #define SETTING(type, member, key, initial, ...) Key<&AllSetting::member>(key) __VA_ARGS__,
 #include "model/panel/all_setting.inc"
-#undef SETTING
   };
   return fields;
 }
 
 std::span<const Field> AllSettingView::Fields() {
   static const std::vector<Field> fields =
-      WithMore(AllSetting::Fields(), {Key<&AllSettingView::HasTgBotToken>("hasTgBotToken"),
-                                      Key<&AllSettingView::HasTwoFactorToken>("hasTwoFactorToken"),
-                                      Key<&AllSettingView::HasLdapPassword>("hasLdapPassword"),
-                                      Key<&AllSettingView::HasApiToken>("hasApiToken"),
-                                      Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
-                                      Key<&AllSettingView::HasNordSecret>("hasNordSecret"),
-                                      Key<&AllSettingView::HasSmtpPassword>("hasSmtpPassword"),
-                                      Key<&AllSettingView::HasDiscordBotToken>("hasDiscordBotToken")});
+      WithMore(AllSetting::Fields(), {
+#define SECRET(member, key) Key<&AllSettingView::Has##member>("has" #member),
+#include "model/panel/all_setting.inc"
+                                         Key<&AllSettingView::HasApiToken>("hasApiToken"),
+                                         Key<&AllSettingView::HasWarpSecret>("hasWarpSecret"),
+                                         Key<&AllSettingView::HasNordSecret>("hasNordSecret")});
   return fields;
 }
 

@@ -7,7 +7,6 @@
 struct AllSetting {
 #define SETTING(type, member, key, initial, ...) type member = initial;
 #include "model/panel/all_setting.inc"
-#undef SETTING
 
   static std::span<const Field> Fields();
 };
@@ -15,14 +14,11 @@ struct AllSetting {
 // The settings as they are sent to the settings page: secrets are blanked, and flags show which of them are
 // set.
 struct AllSettingView : AllSetting {
-  bool HasTgBotToken = false;
-  bool HasTwoFactorToken = false;
-  bool HasLdapPassword = false;
+#define SECRET(member, key) bool Has##member = false;
+#include "model/panel/all_setting.inc"
   bool HasApiToken = false;
   bool HasWarpSecret = false;
   bool HasNordSecret = false;
-  bool HasSmtpPassword = false;
-  bool HasDiscordBotToken = false;
 
   static std::span<const Field> Fields();
 };

@@ -17,7 +17,7 @@ Result<std::string> resealNodeToken(const Codec& codec, const Node& node) {
   return Wrap(codec.Encrypt(node.Id, token), "node {} encrypt", node.Id);
 }
 
-Result<std::string> reseal(const Codec& codec, const char* place, const std::string& stored) {
+Result<std::string> reseal(const Codec& codec, std::string_view place, const std::string& stored) {
   const std::string secret = TRY(codec.DecryptBound(place, stored));
   return codec.EncryptedWithActive(stored) ? stored : codec.EncryptBound(place, secret);
 }
@@ -35,8 +35,8 @@ Result<std::string> resealPia(const Codec& codec, const std::string& stored) {
 
 Result<std::string> resealSetting(const Codec& codec, const Setting& row) {
   if (row.Key == PiaKey) return resealPia(codec, row.Value);
-  const SecretSetting* secret = SecretSetting::Find(row.Key);
-  return secret ? reseal(codec, secret->Place, row.Value) : row.Value;
+  const auto place = PlaceOfSecret(row.Key);
+  return place ? reseal(codec, *place, row.Value) : row.Value;
 }
 
 }  // namespace

@@ -50,24 +50,14 @@ Result<std::map<std::string, std::string>> ReadSettingRows(db::Handle& handle,
       "SELECT key, value FROM settings WHERE " + db::In(handle, "key") + " ORDER BY id", db::List(keys));
 }
 
-std::span<const SecretSetting> SecretSetting::All() {
-  static constexpr SecretSetting secrets[] = {
-      {"tgBotToken", "settings/tgBotToken"},
-      {"twoFactorToken", "settings/twoFactorToken"},
-      {"ldapPassword", "settings/ldapPassword"},
-      {"smtpPassword", "settings/smtpPassword"},
-      {"discordBotToken", "settings/discordBotToken"},
-      {WarpKey, "settings/warp"},
-      {NordKey, "settings/nord"},
-      {"nodeMtlsCaKeyPem", "nodeMtlsCaKeyPem"},
-      {"nodeMtlsClientKeyPem", "nodeMtlsClientKeyPem"},
-  };
-  return secrets;
-}
-
-const SecretSetting* SecretSetting::Find(std::string_view key) {
-  const auto found = std::ranges::find(All(), key, &SecretSetting::Key);
-  return found == All().end() ? nullptr : &*found;
+std::optional<std::string> PlaceOfSecret(std::string_view key) {
+  constexpr std::string_view secrets[] = {
+#define SECRET(member, itsKey) itsKey,
+#include "model/panel/all_setting.inc"
+      WarpKey, NordKey};
+  if (std::ranges::count(secrets, key)) return fmt::format("settings/{}", key);
+  if (key == "nodeMtlsCaKeyPem" || key == "nodeMtlsClientKeyPem") return std::string(key);
+  return std::nullopt;
 }
 
 }  // namespace store

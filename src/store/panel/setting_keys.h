@@ -2,7 +2,7 @@
 #pragma once
 
 #include <map>
-#include <span>
+#include <optional>
 #include <string>
 
 #include "base/process/environment.h"
@@ -27,16 +27,9 @@ std::map<std::string, std::string> SettingDefaults(const Environment& environmen
 Result<std::map<std::string, std::string>> ReadSettingRows(db::Handle& handle,
                                                            const std::vector<std::string>& keys);
 
-// A setting that is stored encrypted if the operator provides a key.
-struct SecretSetting {
-  const char* Key;
-  const char* Place;  // the label that its ciphertext is bound to (base/secrets/sealing.h)
-
-  static std::span<const SecretSetting> All();
-
-  // Returns null if the setting is not a secret.
-  static const SecretSetting* Find(std::string_view key);
-};
+// Returns the label that the ciphertext of a secret is bound to (base/secrets/sealing.h), or nullopt for a
+// setting that isn't a secret. Secrets are stored encrypted if the operator provides a key.
+std::optional<std::string> PlaceOfSecret(std::string_view key);
 
 // The label of the token inside the setting "pia", whose other members are not encrypted.
 inline constexpr const char* PiaTokenPlace = "settings/pia_token";

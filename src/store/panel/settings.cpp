@@ -199,13 +199,13 @@ Result<void> Settings::ResetSettings() {
 }
 
 Result<std::string> Settings::seal(const std::string& key, const std::string& value) const {
-  const SecretSetting* secret = SecretSetting::Find(key);
-  return secret ? codec_.EncryptBound(secret->Place, value) : value;
+  const auto place = PlaceOfSecret(key);
+  return place ? codec_.EncryptBound(*place, value) : value;
 }
 
 Result<std::string> Settings::open(const std::string& key, const std::string& stored) const {
-  const SecretSetting* secret = SecretSetting::Find(key);
-  return secret ? codec_.DecryptBound(secret->Place, stored) : stored;
+  const auto place = PlaceOfSecret(key);
+  return place ? codec_.DecryptBound(*place, stored) : stored;
 }
 
 // Generated once --------------------------------------------------------------------------------------------
@@ -308,7 +308,7 @@ Result<json::object> Settings::GetDefaultSettings(const std::string& host) const
 Settings::Texts Settings::GetFactoryDefaults() const {
   Texts defaults;
   for (const Field& field : AllSetting::Fields())
-    if (!SecretSetting::Find(field.Json)) defaults[field.Json] = defaults_.at(field.Json);
+    if (!PlaceOfSecret(field.Json)) defaults[field.Json] = defaults_.at(field.Json);
   return defaults;
 }
 

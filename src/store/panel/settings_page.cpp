@@ -10,23 +10,24 @@
 namespace store {
 namespace {
 
-bool keepsStoredSecret(std::string_view key, const SettingsForm& wanted) {
-  if (key == KeyOf(&AllSetting::TgBotToken)) return !wanted.ClearTgBotToken;
-  if (key == KeyOf(&AllSetting::LdapPassword)) return !wanted.ClearLdapPassword;
-  if (key == KeyOf(&AllSetting::SmtpPassword)) return !wanted.ClearSmtpPassword;
-  if (key == KeyOf(&AllSetting::DiscordBotToken)) return !wanted.ClearDiscordBotToken;
-  return key == KeyOf(&AllSetting::TwoFactorToken) && wanted.TwoFactorEnable;
+bool keepsStoredSecret(std::string_view sent, const SettingsForm& wanted) {
+#define SECRET(member, key) \
+  if (sent == key) return !wanted.Clear##member;
+#define SWITCHED_SECRET(isOn, member, key) \
+  if (sent == key) return wanted.isOn;
+#include "model/panel/all_setting.inc"
+  return false;
 }
 
 }  // namespace
 
 std::span<const Field> SettingsForm::Fields() {
   static const std::vector<Field> fields =
-      WithMore(AllSetting::Fields(), {Key<&SettingsForm::TwoFactorCode>("twoFactorCode"),
-                                      Key<&SettingsForm::ClearTgBotToken>("clearTgBotToken"),
-                                      Key<&SettingsForm::ClearLdapPassword>("clearLdapPassword"),
-                                      Key<&SettingsForm::ClearSmtpPassword>("clearSmtpPassword"),
-                                      Key<&SettingsForm::ClearDiscordBotToken>("clearDiscordBotToken")});
+      WithMore(AllSetting::Fields(), {
+#define SECRET(member, key) Key<&SettingsForm::Clear##member>("clear" #member),
+#define SWITCHED_SECRET(...)
+#include "model/panel/all_setting.inc"
+                                         Key<&SettingsForm::TwoFactorCode>("twoFactorCode")});
   return fields;
 }
 
@@ -39,7 +40,7 @@ std::span<const Field> SettingsView::Fields() {
 
 AllSetting WithoutSecrets(AllSetting settings) {
   for (const Field& field : AllSetting::Fields())
-    if (SecretSetting::Find(field.Json)) SetText(settings, field, "");
+    if (PlaceOfSecret(field.Json)) SetText(settings, field, "");
   return settings;
 }
 
@@ -58,11 +59,8 @@ Result<SettingsView> SettingsPage::GetAllSettingView() {
   static_cast<AllSetting&>(view) = WithoutSecrets(TRY(settings_.GetAllSetting()));
   view.HasFixedPort = settings_.PanelPort({.WebPort = 0}) != 0;
   view.WebPort = settings_.PanelPort(view);
-  view.HasTgBotToken = TRY(settings_.IsSet(KeyOf(&AllSetting::TgBotToken)));
-  view.HasTwoFactorToken = TRY(settings_.IsSet(KeyOf(&AllSetting::TwoFactorToken)));
-  view.HasLdapPassword = TRY(settings_.IsSet(KeyOf(&AllSetting::LdapPassword)));
-  view.HasSmtpPassword = TRY(settings_.IsSet(KeyOf(&AllSetting::SmtpPassword)));
-  view.HasDiscordBotToken = TRY(settings_.IsSet(KeyOf(&AllSetting::DiscordBotToken)));
+#define SECRET(member, key) view.Has##member = TRY(settings_.IsSet(key));
+#include "model/panel/all_setting.inc"
   view.HasWarpSecret = TRY(settings_.IsSet(WarpKey));
   view.HasNordSecret = TRY(settings_.IsSet(NordKey));
   view.HasApiToken = TRY(AnyApiTokenEnabled(database_));

@@ -14,10 +14,9 @@ namespace store {
 // save clears it.
 struct SettingsForm : AllSetting {
   std::string TwoFactorCode;
-  bool ClearTgBotToken = false;
-  bool ClearLdapPassword = false;
-  bool ClearSmtpPassword = false;
-  bool ClearDiscordBotToken = false;
+#define SECRET(member, key) bool Clear##member = false;
+#define SWITCHED_SECRET(...)
+#include "model/panel/all_setting.inc"
 
   static std::span<const Field> Fields();
 };

@@ -86,7 +86,7 @@ TEST(ProviderAccountsTest, AreSecretSettings) {
   for (const api::Route& route : api::ProviderRoutes()) {
     const std::string provider = Split(route.Pattern, '/').at(2);
     // PIA's service seals the token by itself.
-    EXPECT_TRUE(provider == "pia" || store::SecretSetting::Find(provider))
+    EXPECT_TRUE(provider == "pia" || store::PlaceOfSecret(provider))
         << "setting_keys.cpp doesn't seal the account at " << provider;
   }
 }

@@ -53,7 +53,7 @@ TEST_P(SettingsApiTest, ReadsAndSavesThePage) {
 TEST_P(SettingsApiTest, ShowsNoSecretButKeepsItUntilItIsCleared) {
   for (const Field& field : AllSetting::Fields()) {
     const std::string key = field.Json;
-    if (!store::SecretSetting::Find(key)) continue;
+    if (!store::PlaceOfSecret(key)) continue;
     if (key == "twoFactorToken") continue;  // it goes with its switch
     std::string name = key;
     name[0] = static_cast<char>(std::toupper(name[0]));

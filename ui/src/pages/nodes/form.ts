@@ -21,7 +21,6 @@ const main: Field<NodeValues>[] = [
     label: 'node.token',
     hint: 'node.tokenHint',
     type: 'secret',
-    isSet: ({ hasApiToken }) => hasApiToken,
     refusals: { unknown: 'node.tokenFault', scope: 'node.scopeFault', required: 'form.required' },
   },
   {

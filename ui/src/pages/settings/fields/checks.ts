@@ -1,5 +1,6 @@
 import { isIPv4, isIPv6, isPrefix } from '../../../lib/addresses'
 import { subscriptionFormats } from '../../../lib/formats'
+import { isSet } from '../../../parts/form'
 import type { Settings } from './setting'
 
 // The panel's own rules, told before anything is sent. Each gives the key of the fault's text.
@@ -57,8 +58,8 @@ export const pair = (one: string, other: string) => (settings: Settings) =>
   !value(settings, one) && value(settings, other) ? 'fault.pair' : undefined
 
 /** Whether a secret is there while its switch is on. The panel keeps one that comes empty, and null clears it. */
-export const secret = (key: string, on: string, isSet: (settings: Settings) => boolean) => (settings: Settings) =>
-  !settings[on] || settings[key] || (settings[key] !== null && isSet(settings)) ? undefined : 'form.required'
+export const secret = (key: string, on: string) => (settings: Settings) =>
+  !settings[on] || settings[key] || (settings[key] !== null && isSet(key, settings)) ? undefined : 'form.required'
 
 /** Five or six fields, or a descriptor; empty is the usual schedule. */
 export const schedule = (key: string) => (settings: Settings) => {

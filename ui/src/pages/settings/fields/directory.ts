@@ -20,7 +20,7 @@ export const directory = [
         { key: 'ldapUseTLS', type: 'switch', warn: ({ ldapUseTLS }) => (ldapUseTLS ? undefined : 'fault.plainLdap') },
         ...under('ldapUseTLS', [{ key: 'ldapInsecureSkipVerify', type: 'switch' }]),
         { key: 'ldapBindDN', type: 'code', example: 'cn=panel,dc=example,dc=com' },
-        { key: 'ldapPassword', type: 'secret', verbatim: true, isSet: (values) => values.hasLdapPassword },
+        { key: 'ldapPassword', type: 'secret', verbatim: true },
         { key: 'ldapBaseDN', type: 'code', example: 'ou=people,dc=example,dc=com' },
         { key: 'ldapUserFilter', type: 'code' },
         { key: 'ldapUserAttr', type: 'code' },

@@ -12,8 +12,6 @@ const events = texts([
   ['node.down', 'event.nodeDown'],
   ['node.up', 'event.nodeUp'],
 ])
-const hasTelegramToken = (values: Settings) => values.hasTgBotToken
-const hasDiscordToken = (values: Settings) => values.hasDiscordBotToken
 const refusals = { format: 'fault.ids' } as const
 const tells = (list: string, event: string) => (values: Settings) => String(values[list]).includes(event)
 
@@ -33,8 +31,7 @@ export const notifications = [
         {
           key: 'tgBotToken',
           type: 'secret',
-          isSet: hasTelegramToken,
-          check: secret('tgBotToken', 'tgBotEnable', hasTelegramToken),
+          check: secret('tgBotToken', 'tgBotEnable'),
           refusals: { format: 'fault.botToken' },
         },
         {
@@ -70,8 +67,7 @@ export const notifications = [
         {
           key: 'discordBotToken',
           type: 'secret',
-          isSet: hasDiscordToken,
-          check: secret('discordBotToken', 'discordBotEnable', hasDiscordToken),
+          check: secret('discordBotToken', 'discordBotEnable'),
         },
         {
           key: 'discordChannelId',
@@ -117,7 +113,7 @@ export const notifications = [
           ]),
         },
         { key: 'smtpUsername', type: 'code' },
-        { key: 'smtpPassword', type: 'secret', verbatim: true, isSet: (values) => values.hasSmtpPassword },
+        { key: 'smtpPassword', type: 'secret', verbatim: true },
         {
           key: 'smtpFrom',
           type: 'code',
