@@ -20,15 +20,13 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 }  // namespace
 
 std::optional<TrafficNews> XrayTrafficJob::Run() {
-  if (!sources_.Xray.IsXrayRunning()) {
-    // The core is read once more when it is stopped, and may then stay down for long.
-    sources_.Charge.BookTraffic();
-    sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
+  auto traffic = sources_.Xray.GetXrayTraffic();
+  // Also without a core: its last traffic may not be booked yet, and the panel's own servers serve on.
+  sources_.Charge.SettleTraffic();
+  if (!traffic) {
+    if (!sources_.Xray.IsXrayRunning()) sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
-  auto traffic = sources_.Xray.GetXrayTraffic();
-  if (!traffic) return std::nullopt;
-  sources_.Charge.SettleTraffic();
   sources_.Report.Add(*traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};

@@ -288,6 +288,13 @@ TEST_P(ChargeTest, WhomTheLimitsHaveEndedGoesOnOnceTheyAllowIt) {
   EXPECT_EQ(RestartsAtOnce(), 1) << "the core must get the inbound back";
 }
 
+TEST_P(ChargeTest, ClientsEndWhileTheCoreIsDown) {
+  AddInbound({.Protocol = "mtproto"}, {Limited("ann", {.ExpiryTime = Now, .Enable = true})});
+  ASSERT_FALSE(Xray().IsXrayRunning());
+  Traffic().CoreTraffic.Run();
+  EXPECT_EQ(State("ann"), "off, expired, 0 bytes");
+}
+
 TEST_P(ChargeTest, WhoeverIsSwitchedByAnEditKeepsNoReason) {
   const auto web = AddInbound({.Up = 10, .Total = 10, .Port = 20'001, .Protocol = "vless"},
                               {Limited("ann", {.TotalGB = 5, .Enable = true})});
