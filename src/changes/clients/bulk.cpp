@@ -47,6 +47,7 @@ Result<BulkSetEnableResult> BulkClients::BulkSetEnable(const Emails& emails, boo
     };
     TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
     const Emails changed = EmailsOf(selection.Remaining());
+    if (enable) hooks_.EnforceLimits();
     return BulkSetEnableResult{.Changed = std::ssize(changed),
                                .Skipped = selection.Skipped(),
                                .StillOff = FindStillOff(database_, enable ? changed : Emails(), clock_())};

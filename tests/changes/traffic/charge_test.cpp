@@ -288,6 +288,16 @@ TEST_P(ChargeTest, WhomTheLimitsHaveEndedGoesOnOnceTheyAllowIt) {
   EXPECT_EQ(RestartsAtOnce(), 1) << "the core must get the inbound back";
 }
 
+TEST_P(ChargeTest, WhoeverHasEndedIsNotLetInBySwitchingHimOn) {
+  AddInbound({.Protocol = "vless"}, {Limited("ann", {.ExpiryTime = Now}), Limited("bob", {.TotalGB = 5}),
+                                     Limited("eve", {.TotalGB = 6})});
+  Use({{"bob", 5}, {"eve", 5}});
+  ASSERT_EQ(Changes().BulkClients.BulkSetEnable({"ann", "bob", "eve"}, true)->Changed, 3);
+  EXPECT_EQ(State("ann"), "off, expired, 0 bytes");
+  EXPECT_EQ(State("bob"), "off, 5 bytes");
+  EXPECT_EQ(State("eve"), "on, 5 bytes");
+}
+
 TEST_P(ChargeTest, ClientsEndWhileTheCoreIsDown) {
   AddInbound({.Protocol = "mtproto"}, {Limited("ann", {.ExpiryTime = Now, .Enable = true})});
   ASSERT_FALSE(Xray().IsXrayRunning());
