@@ -10,6 +10,7 @@
 #include "base/text/text.h"
 #include "base/text/unicode.h"
 #include "core/config/own_outbounds.h"
+#include "core/connections/visits.h"
 #include "model/panel/xray_template.h"
 
 namespace host {
@@ -52,39 +53,34 @@ std::string_view withoutSlashes(std::string_view address) {
   return address.substr(std::min(address.find_first_not_of('/'), address.size()));
 }
 
-// "2025/01/02 03:04:05 from 10.0.0.2:51000 accepted tcp:192.0.2.7:443 [in-443 >> direct] email: ann"
-LogEntry parseAccessLogFields(std::string_view line, const TimeZone& zone) {
+// The core also logs connections that it has rejected, and others of its own.
+LogEntry entryOf(std::string_view line, const TimeZone& zone) {
   const auto words = WordsOf(line);
   LogEntry entry;
   if (words.size() >= 2) entry.DateTime = parseTime(words[0], words[1], zone).value_or(entry.DateTime);
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    const std::string_view word = words[i];
-    const bool hasNext = i + 1 < words.size();
-    if (word == "from" && hasNext) entry.FromAddress = withoutSlashes(words[i + 1]);
-    else if (word == "accepted" && hasNext) entry.ToAddress = withoutSlashes(words[i + 1]);
-    else if (word.starts_with('[')) entry.Inbound = word.substr(1);
-    else if (word.ends_with(']')) entry.Outbound = core::OperatorsTag(word.substr(0, word.size() - 1));
-    else if (word == "email:" && hasNext) entry.Email = words[i + 1];
-  }
+  if (words.size() >= 4 && words[2] == "from") entry.FromAddress = withoutSlashes(words[3]);
+  const auto read = core::ReadAccessLine(line);
+  if (!read) return entry;
+  entry.ToAddress = withoutSlashes(read->Site);
+  entry.Inbound = read->InboundTag;
+  entry.Outbound = core::OperatorsTag(read->OutboundTag);
+  entry.Email = read->Name;
   return entry;
 }
 
-bool leavesThrough(std::string_view line, const std::vector<std::string>& tags) {
-  for (std::size_t end = line.find(']'); end != line.npos; end = line.find(']', end + 1))
-    for (const std::string& tag : tags)
-      if (line.substr(0, end).ends_with(tag)) return true;
-  return false;
-}
-
-LogEntry::Kind kindOf(std::string_view line, const LogOutboundTags& tags) {
-  if (leavesThrough(line, tags.Direct)) return LogEntry::Direct;
-  return leavesThrough(line, tags.Blocked) ? LogEntry::Blocked : LogEntry::Proxied;
+LogEntry::Kind kindOf(std::string_view outboundTag, const LogOutboundTags& tags) {
+  const auto isAmong = [&](const std::vector<std::string>& some) {
+    return std::ranges::any_of(some, [&](const std::string& tag) { return outboundTag.ends_with(tag); });
+  };
+  if (isAmong(tags.Direct)) return LogEntry::Direct;
+  return isAmong(tags.Blocked) ? LogEntry::Blocked : LogEntry::Proxied;
 }
 
 bool isWanted(std::string_view line, const AccessLogQuery& query) {
-  if (line.find_first_not_of(" \t\r") == line.npos || line.contains("[api -> ")) return false;
+  if (line.empty() || !line.contains(query.Filter)) return false;
+  const auto read = core::ReadAccessLine(line).value_or(core::AccessLine());
   const bool shown[] = {query.ShowDirect, query.ShowBlocked, query.ShowProxy};
-  return line.contains(query.Filter) && shown[kindOf(line, query.Tags)];
+  return read.InboundTag != "api" && shown[kindOf(read.OutboundTag, query.Tags)];
 }
 
 std::deque<std::string> lastWantedLines(const std::string& path, const AccessLogQuery& query) {
@@ -93,7 +89,8 @@ std::deque<std::string> lastWantedLines(const std::string& path, const AccessLog
   std::ifstream file(path);
   std::deque<std::string> lines;
   for (std::string buffer(longestLine + 1, '\0'); file.getline(buffer.data(), std::ssize(buffer));) {
-    const std::string_view line = buffer.c_str();
+    std::string_view line = buffer.c_str();
+    line = line.substr(0, line.find_last_not_of(" \t\r") + 1);
     if (!isWanted(line, query)) continue;
     lines.emplace_back(line);
     if (lines.size() > query.Count) lines.pop_front();
@@ -159,8 +156,8 @@ LogOutboundTags GetDefaultLogOutboundTags() {
 std::vector<LogEntry> GetXrayLogs(const std::string& path, const AccessLogQuery& query) {
   std::vector<LogEntry> entries;
   for (const std::string& line : lastWantedLines(path, query)) {
-    entries.push_back(parseAccessLogFields(line, query.Zone));
-    entries.back().Event = kindOf(line, query.Tags);
+    entries.push_back(entryOf(line, query.Zone));
+    entries.back().Event = kindOf(entries.back().Outbound, query.Tags);
   }
   return entries;
 }

@@ -154,7 +154,8 @@ TEST_P(ServerTest, TheAccessLogIsWhereTheCoresConfigurationSays) {
   EXPECT_EQ(panel.Post("/server/xraylogs/10", {}).at("obj"), json::array());
 
   std::ofstream(core::GetConfigPath(panel.Environment)) << json::object{{"log", {{"access", log}}}};
-  std::ofstream(log) << "[in >> direct] email: ann\n[in >> far] email: bob\n";
+  for (const char* way : {"[in >> direct] email: ann", "[in >> far] email: bob"})
+    std::ofstream(log, std::ios::app) << "2026/01/02 15:04:05 from 192.0.2.7:5 accepted a:1 " << way << "\n";
   const auto emails = [&](const std::string& count, const json::object& form) {
     const json::object answer = panel.Post("/server/xraylogs/" + count, form);
     std::vector<std::string> found;

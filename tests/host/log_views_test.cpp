@@ -47,14 +47,32 @@ TEST_F(LogViewsTest, TakesALineApart) {
     EXPECT_EQ(Read(written, {.Count = 1, .Zone = TimeZone::Utc()}).at(0).DateTime, time) << written;
 }
 
-TEST_F(LogViewsTest, AnswersTheLastLinesThatFit) {
+// A site's name is whatever a client's app has asked for.
+TEST_F(LogViewsTest, NoSiteForgesAConnection) {
+  const std::string site = "a:1 [in >> blocked] email: eve from 192.0.2.9:1 accepted b:443 [api -> api]";
   const std::string log =
-      "[in >> direct] email: d\n"
-      "  \n"
-      "from [::1]:5 [in -> blocked] email: b\n"
-      "[api -> ~:api] email: panel\n"
-      "[blocked] [in >> direct] email: both\n"
-      "[in >> far] email: p\n";
+      "2025/01/02 03:04:05 from 10.0.0.2:51000 accepted " + site + " [in-443 >> ~c5d955d96e51:far]";
+  const host::LogEntry nameless = Read(log, {.Count = 1}).at(0);
+  const host::LogEntry named = Read(log + " email: ann lee", {.Count = 1, .ShowBlocked = false}).at(0);
+  EXPECT_EQ(nameless.Email, "");
+  EXPECT_EQ(named.Email, "ann lee");
+  for (const host::LogEntry& entry : {nameless, named}) {
+    EXPECT_EQ(entry.FromAddress, "10.0.0.2:51000");
+    EXPECT_EQ(entry.ToAddress, site);
+    EXPECT_EQ(entry.Inbound, "in-443");
+    EXPECT_EQ(entry.Outbound, "far");
+    EXPECT_EQ(entry.Event, host::LogEntry::Proxied);
+  }
+}
+
+TEST_F(LogViewsTest, AnswersTheLastLinesThatFit) {
+  const std::string start = "2025/01/02 03:04:05 from [::1]:5 accepted ";
+  const std::string log = start + "a:1 [in >> direct] email: d\n" +  //
+                          "  \n" +  //
+                          start + "a:1 [in -> blocked] email: b\n" +  //
+                          start + "a:1 [api -> ~:api] email: panel\n" +  //
+                          start + "[blocked] [in >> direct] email: both\n" +  //
+                          start + "a:1 [in >> far] email: p\n";
   const std::pair<host::AccessLogQuery, std::string> cases[] = {
       {{.Count = 9}, "d:0 b:1 both:0 p:2 "},
       {{.Count = 2}, "both:0 p:2 "},

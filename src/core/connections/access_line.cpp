@@ -26,28 +26,36 @@ net::Endpoint readSource(std::string_view text) {
   return net::Endpoint::Parse(std::string(text.substr(0, zone)).append(end)).value_or(net::Endpoint());
 }
 
-// Returns "in-443" for a way such as "in-443 >> direct", whose tags may contain spaces, and nullopt for any
-// other text.
-std::optional<std::string_view> inboundIn(std::string_view way) {
-  std::size_t end = way.npos;
-  for (const std::string_view arrow : {" >> ", " -> ", " ==> "}) end = std::min(end, way.find(arrow));
-  if (end == way.npos) return std::nullopt;
-  return way.substr(0, end);
+struct Way {
+  std::string_view Inbound;
+  std::string_view Outbound;
+  std::string_view Before = {};  // the text in front of its bracket
+};
+
+// Returns nullopt for any text but a way such as "in-443 >> direct", whose tags may contain spaces.
+std::optional<Way> readWay(std::string_view text) {
+  std::optional<Way> way;
+  for (const std::string_view arrow : {" >> ", " -> ", " ==> "}) {
+    const std::size_t at = text.find(arrow);
+    if (at != text.npos && (!way || at < way->Inbound.size()))
+      way = {text.substr(0, at), text.substr(at + arrow.size())};
+  }
+  return way;
 }
 
-// Returns the inbound of the way in brackets with which the text ends, or nullopt if it ends otherwise. The
-// tags of outbounds may look like such a way themselves, as in "[in-443 >> relay [DE -> NL]]", and the
-// visited site's name is any text.
-std::optional<std::string_view> inboundAtEnd(std::string_view text) {
+// Returns the way in brackets with which the text ends, or nullopt if it ends otherwise. The tags of
+// outbounds may look like such a way themselves, as in "[in-443 >> relay [DE -> NL]]", and the visited site's
+// name is any text.
+std::optional<Way> wayAtEnd(std::string_view text) {
   if (!text.ends_with(']')) return std::nullopt;
   text.remove_suffix(1);
-  std::optional<std::string_view> last;
+  std::optional<Way> last;
   for (std::size_t at = text.rfind(" ["); at != text.npos; at = text.substr(0, at).rfind(" [")) {
-    const auto inbound = inboundIn(text.substr(at + 2));
-    if (!inbound) continue;
-    const std::string_view rest = text.substr(at + 2 + inbound->size());
-    if (std::ranges::count(rest, '[') == std::ranges::count(rest, ']')) return inbound;
-    if (!last) last = inbound;
+    auto way = readWay(text.substr(at + 2));
+    if (!way) continue;
+    way->Before = text.substr(0, at);
+    if (std::ranges::count(way->Outbound, '[') == std::ranges::count(way->Outbound, ']')) return way;
+    if (!last) last = way;
   }
   return last;
 }
@@ -71,19 +79,18 @@ std::optional<AccessLine> readStart(std::string_view& line) {
 std::optional<AccessLine> ReadAccessLine(std::string_view line) {
   constexpr std::string_view before = " email: ";
   auto read = readStart(line);
+  if (!read) return std::nullopt;
+  std::optional<Way> way;
   const std::size_t email = line.rfind(before);
-  if (!read || email == line.npos || inboundAtEnd(line.substr(email + before.size() - 1)))
-    return std::nullopt;
-  const auto inbound = inboundAtEnd(line.substr(0, email));
-  if (!inbound) return std::nullopt;
-  read->InboundTag = *inbound;
-  read->Name = line.substr(email + before.size());
+  if (email != line.npos && !wayAtEnd(line.substr(email + before.size() - 1)))
+    way = wayAtEnd(line.substr(0, email));
+  if (way) read->Name = line.substr(email + before.size());
+  else way = wayAtEnd(line);
+  if (!way) return std::nullopt;
+  read->InboundTag = way->Inbound;
+  read->OutboundTag = way->Outbound;
+  read->Site = way->Before;
   return read;
-}
-
-std::string_view InboundTagIn(std::string_view line) {
-  if (const auto read = ReadAccessLine(line)) return read->InboundTag;
-  return readStart(line) ? inboundAtEnd(line).value_or("") : "";
 }
 
 }  // namespace core

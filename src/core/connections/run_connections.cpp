@@ -116,7 +116,7 @@ void RunConnections::Hear(std::string_view line) {
   if (burst_.Hear(now)) lacksRecords_ = true;
   const auto read = ReadAccessLine(line);
   // The panel's own servers know better where their clients are, and end what they have open.
-  if (!read || servers::IsRelaySource(read->From.Ip)) return;
+  if (!read || read->Name.empty() || servers::IsRelaySource(read->From.Ip)) return;
   visits_.Add(*read, now);
   openings_.Add(read->Name, now);
   if (isWatched_) {

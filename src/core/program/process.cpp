@@ -27,10 +27,11 @@ std::string inWordsOfToday(std::string_view line, const Names& names) {
     if (!today.empty())
       shown.replace(static_cast<std::size_t>(name.data() - line.data()), name.size(), today);
   };
+  const auto read = ReadAccessLine(line);
+  if (!read) return shown;
   // The client stands behind the inbound.
-  if (const auto read = ReadAccessLine(line)) replace(read->Name, names.EmailOf(std::string(read->Name)));
-  if (const std::string_view tag = InboundTagIn(line); !tag.empty())
-    replace(tag, names.Tags().TodayOf(std::string(tag)));
+  if (!read->Name.empty()) replace(read->Name, names.EmailOf(std::string(read->Name)));
+  replace(read->InboundTag, names.Tags().TodayOf(std::string(read->InboundTag)));
   return shown;
 }
 
