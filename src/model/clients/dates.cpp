@@ -6,9 +6,17 @@
 
 namespace {
 
-// Another panel may send anything.
+constexpr std::size_t mostUnknown = 32;
+constexpr std::size_t longestUnknown = 32;
+
 bool isKnown(std::string_view key) {
   return key == JoinedKey || std::ranges::count(Client::Fields(), key, &Field::Json) > 0;
+}
+
+// Another panel may send anything.
+bool isKey(std::string_view text) {
+  const auto isPart = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
+  return !text.empty() && text.size() <= longestUnknown && std::ranges::all_of(text, isPart);
 }
 
 }  // namespace
@@ -16,14 +24,16 @@ bool isKnown(std::string_view key) {
 // The text is the date of all other values, and then each one of its own: "1790000000000
 // email=1790000009000". If a date is there twice, as SQL has added it, the later one counts.
 ValueDates::ValueDates(UnixMs latest, std::string_view text) {
+  UnixMs told = 0;
   for (const std::string& part : text.empty() ? std::vector<std::string>() : Split(text, ' ')) {
     const std::size_t mark = part.find('=');
     const UnixMs date = ParseInteger(part.substr(mark + 1)).value_or(0);
     const std::string key = part.substr(0, mark);
+    if (key != JoinedKey) told = std::max(told, date);
     if (mark == part.npos) others_ = date;
-    else if (isKnown(key)) Set(key, std::max(date, Of(key)));
+    else Set(key, std::max(date, Of(key)));
   }
-  if (Latest() != latest) *this = ValueDates(latest);
+  if (told != latest) *this = ValueDates(latest);
 }
 
 UnixMs ValueDates::Of(std::string_view key) const {
@@ -50,8 +60,15 @@ void ValueDates::Set(std::string_view key, UnixMs date) {
     for (const Field& field : Client::Fields()) own_.try_emplace(field.Json, others_);
     others_ = date;
   }
-  if (date != others_) own_.insert_or_assign(std::string(key), date);
-  else if (const auto own = own_.find(key); own != own_.end()) own_.erase(own);
+  const auto own = own_.find(key);
+  if (date == others_ && own != own_.end()) own_.erase(own);
+  else if (own != own_.end()) own->second = date;
+  else if (date != others_ && hasRoomFor(key)) own_.emplace(key, date);
+}
+
+bool ValueDates::hasRoomFor(std::string_view key) const {
+  const auto isUnknown = [](const auto& own) { return !isKnown(own.first); };
+  return isKnown(key) || (isKey(key) && std::ranges::count_if(own_, isUnknown) < std::ptrdiff_t{mostUnknown});
 }
 
 void ValueDates::TakeLater(const ValueDates& other) {

@@ -7,6 +7,9 @@
 // spreads values to other inbounds, and begins, ends and resumes clients by their limits. Otherwise a
 // restored backup would be newer than all that was decided since.
 //
+// A later version may date values that this one doesn't know. Their dates are handed on, and decide nothing
+// here.
+//
 // A renewal is dated by when it was due. So no decision from before it can undo it, and each one since then
 // counts, however late a panel makes up for the renewal.
 #pragma once
@@ -39,6 +42,8 @@ class ValueDates {
   bool HasLater(const ValueDates& other) const;
 
  private:
+  bool hasRoomFor(std::string_view key) const;
+
   UnixMs others_ = 0;
   std::map<std::string, UnixMs, std::less<>> own_;  // that differ from `others_`, by the keys of the values
 };

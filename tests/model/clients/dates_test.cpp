@@ -1,5 +1,6 @@
 #include "model/clients/dates.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -38,7 +39,24 @@ TEST(ValueDatesTest, TheLaterOnesAreTaken) {
   dates.TakeLater(other);
   EXPECT_EQ(dates.Text(), "20 email=30 totalGB=40");
   EXPECT_FALSE(other.HasLater(dates));
-  EXPECT_EQ(ValueDates(9, "1 tgId=3 nothing=99 tgId=9 tgId=4").Of("tgId"), 9) << "as SQL adds them";
+  EXPECT_EQ(ValueDates(9, "1 tgId=3 tgId=9 tgId=4").Text(), "1 tgId=9") << "as SQL adds them";
+}
+
+TEST(ValueDatesTest, ThoseOfALaterVersionAreHandedOnAndDecideNothingElse) {
+  ValueDates dates(90, "10 shinyNew=90 totalGB=20");
+  dates.Set("tgId", 30);
+  dates.TakeLater(ValueDates(95, "10 shinyNew=80 newer_still=95"));
+  EXPECT_EQ(dates.Text(), "10 newer_still=95 shinyNew=90 tgId=30 totalGB=20");
+  EXPECT_EQ(ValueDates(dates.Latest(), dates.Text()).Text(), dates.Text());
+
+  std::string many = "10 totalGB=20 a-b=90 " + std::string(33, 'x') + "=90 =90";
+  for (int i = 0; i < 40; ++i) many += fmt::format(" new{}={}", i + 10, i + 50);
+  ValueDates bounded(90, many);
+  bounded.TakeLater(ValueDates(90, "10 other=90"));
+  EXPECT_EQ(bounded.Of("email"), 10);
+  EXPECT_EQ(bounded.Of("totalGB"), 20);
+  EXPECT_EQ(std::ranges::count(bounded.Text(), '='), 33);
+  EXPECT_EQ(ValueDates(bounded.Latest(), bounded.Text()).Text(), bounded.Text());
 }
 
 }  // namespace

@@ -196,6 +196,19 @@ TEST_P(MergedTermsTest, WhatANodeHasGotFromHereIsNoDecisionOfItsOwn) {
             fmt::format("back 0 0 more 200 {}", later));
 }
 
+TEST_P(MergedTermsTest, AValueThatOnlyALaterVersionKnowsMakesNoOtherLater) {
+  EXPECT_EQ(Merge({Reported("web", 443, {{.Email = "ann", .Total = 100, .ChangedAt = Now - 30}})}), "");
+  ChangeHere("ann", {{"totalGB", 300}, {"updated_at", Now - 20}});
+  const std::string dates = fmt::format("{} shinyNew={} totalGB=", Now - 30, Now - 10);
+  EXPECT_EQ(Merge({Reported("web", 443,
+                            {{.Email = "ann",
+                              .Total = 200,
+                              .ChangedAt = Now - 10,
+                              .Dates = dates + std::to_string(Now - 25)}})}),
+            "");
+  EXPECT_EQ(Column("SELECT total_gb || ' ' || dates FROM clients"), fmt::format("300 {}{}", dates, Now - 20));
+}
+
 TEST_P(MergedTermsTest, ANodeWhoseClockIsAheadDisablesAndRenewsClientsOnlyForItself) {
   const UnixMs soon = Now + 10 * Day, later = Now + 400 * Day;
   EXPECT_EQ(
