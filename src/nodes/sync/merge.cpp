@@ -133,7 +133,7 @@ Result<void> Application::insertClients(const EntriesPlan& adoption, const Inbou
   std::vector<NodeClientTraffic> seen;
   const std::unordered_set<std::string> joining(adoption.Delta.Changed.begin(), adoption.Delta.Changed.end());
   for (const ReportedClient& client : plan_.There.Clients) {
-    if (!joining.contains(client.Row.Email) || !std::ranges::count(client.Inbounds, adoption.Inbound))
+    if (!std::ranges::count(client.Inbounds, adoption.Inbound) || !joining.contains(client.Row.Email))
       continue;
     rows.emplace_back(client.Row).InboundId = inbound.Id;
     seen.push_back({.NodeId = context_.NodeId,
@@ -292,9 +292,13 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
   }
   Outcome outcome;
   bool switchesHere = false, removesRules = false;
-  if (!plan.IsEmpty())
+  // Comparing a large report may take a second, for which nobody could change anything.
+  for (int spareAttempts = 2; !plan.IsEmpty() && !outcome.HasChanged; --spareAttempts) {
     TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-      if (!TRY(IsCurrent(write, plan))) plan = TRY(PlanMerge(write, context, report));
+      const bool isCurrent = TRY(IsCurrent(write, plan));
+      write.MustLast = false;
+      if (!isCurrent && spareAttempts > 0) return {};
+      if (!isCurrent) plan = TRY(PlanMerge(write, context, report));
       write.MustLast = !plan.OnlyCounts();
       Application application(write, sources_, context, report, plan);
       TRY(application.Run());
@@ -303,6 +307,8 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
       outcome.HasChanged = true;
       return {};
     }));
+    if (!outcome.HasChanged) plan = TRY(PlanMerge(sources_.Database, context, report));
+  }
   log(nodeId, std::move(warnings));
   for (const EntriesPlan& entries : plan.Entries) hooks_.InvalidateSubClients(entries.Inbound->Id);
   if (plan.IsVisible) hooks_.InvalidateSubData();

@@ -1,9 +1,12 @@
 #include "nodes/sync/plan.h"
 
+#include <ranges>
+
 #include "base/json/copy_fields.h"
 #include "base/maps.h"
 #include "base/text/text.h"
 #include "base/time/time.h"
+#include "db/record.h"
 #include "model/clients/dates.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
@@ -18,6 +21,7 @@
 #include "nodes/sync/sub_ids.h"
 #include "store/directory/commit.h"
 #include "store/directory/rows.h"
+#include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/traffic/counters.h"
@@ -517,14 +521,39 @@ void InboundPlanner::planVanished() {
   }
 }
 
+// Whether the plan overwrites nothing that was changed here since it was made. Then all is as if the merge
+// had come first.
+Result<bool> isUntouched(store::Write& write, const MergePlan& plan) {
+  if (!plan.OnlyNotes()) return false;
+  const auto isAlike = [](const Inbound& a, const Inbound& b) {
+    return std::ranges::all_of(db::TableOf<Inbound>().Columns, [&](const Field& column) {
+      return column.Column == std::string_view("settings") || isSame(column, a, b);
+    });
+  };
+  for (const Inbound& next : plan.Inbounds) {
+    const auto now = store::GetInbound(write, next.Id);
+    if (!now || !isAlike(*now, *std::ranges::find(plan.Here.Inbounds, next.Id, &Inbound::Id))) return false;
+  }
+  std::unordered_set<std::int64_t> ids;
+  for (const NodeClientTraffic& client : plan.Clients.Seen) ids.insert(client.Id);
+  if (ids.contains(0)) return false;  // somebody else may be noted under his name by now
+  const auto concerned = std::views::filter([&](const auto& client) { return ids.contains(client.Row.Id); });
+  const std::vector<store::NodeClient> now = TRY(store::ClientsOfNode(write, plan.Here.Node.Id));
+  return std::ranges::equal(now | concerned, plan.Here.Clients | concerned, [](const auto& a, const auto& b) {
+    return a.Row == b.Row && a.Email == b.Email;
+  });
+}
+
 }  // namespace
 
 bool MergePlan::IsEmpty() const { return OnlyCounts() && Inbounds.empty() && Clients.IsEmpty(); }
 
 // What else changes of an inbound changes what was last seen of it, too.
-bool MergePlan::OnlyCounts() const {
+bool MergePlan::OnlyCounts() const { return OnlyNotes() && Seen.empty(); }
+
+bool MergePlan::OnlyNotes() const {
   return NewInbounds.empty() && VanishedInbounds.empty() && Entries.empty() && Clients.OnlyCounts() &&
-         States.empty() && Left.empty() && Seen.empty() && Unseen.empty() &&
+         States.empty() && Left.empty() && Unseen.empty() && Pushed.empty() &&
          (Unpushed.empty() || Here.Node.ConfigDirty);
 }
 
@@ -559,9 +588,10 @@ Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {
   const auto isSame = [](const NodePendingReset& a, const NodePendingReset& b) {
     return a.Id == b.Id && a.QueuedAt == b.QueuedAt;
   };
-  if (node.ConfigDirtyAt != plan.Here.Node.ConfigDirtyAt || node.ConfigDirty != plan.Here.Node.ConfigDirty ||
-      !std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Here.Resets, isSame))
+  if (!std::ranges::equal(TRY(store::PendingNodeResets(write, node.Id)), plan.Here.Resets, isSame))
     return false;
+  if (node.ConfigDirtyAt != plan.Here.Node.ConfigDirtyAt || node.ConfigDirty != plan.Here.Node.ConfigDirty)
+    return isUntouched(write, plan);
   if (!plan.NewInbounds.empty() && TRY(store::OriginsOfOtherNodes(write, node.Id)) != plan.Here.Origins)
     return false;
   for (const EntriesPlan& entries : plan.Entries)

@@ -52,6 +52,9 @@ struct MergePlan {
   // Whether it does nothing but add traffic.
   bool OnlyCounts() const;
 
+  // Whether it does nothing but add traffic, and note what the node has.
+  bool OnlyNotes() const;
+
   StoredNode Here;  // as it was read, but with the clients' rows as they are to be stored
   NodeReport There;
   std::vector<std::string> Joining;  // clients that are to be attached, and that no other panel serves
@@ -106,7 +109,7 @@ SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan);
 // Returns what is stored about an inbound of the node, so that the next report can be compared with it.
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here);
 
-// Whether what the plan depends on is still the same. Call it in the write that carries the plan out.
+// Whether the plan may still be carried out. Call it in the write that does so.
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan);
 
 }  // namespace nodes

@@ -221,6 +221,48 @@ TEST_P(MergeTest, TheCoreIsToldWhatItReadsOfAClientWhoIsChangedOnANode) {
   EXPECT_EQ(change("id", "hers"), changes::Haste::AtOnce);
 }
 
+// Comparing a large report takes so long that somebody changes something here nearly always.
+TEST_P(MergeTest, AReportIsOnlyComparedAgainIfItWouldOverwriteWhatWasChangedMeanwhile) {
+  const auto report = [](std::int64_t up) {
+    Inbound web = Reported("web", 443, {{"ann", up}, {"bob", 5}});
+    web.Up = up;
+    return runtime::TrafficSnapshot{.Inbounds = {std::move(web)}};
+  };
+  const auto sql = [&](const char* change) {
+    ASSERT_TRUE(Database().Execute(change));
+    MarkDirty();
+  };
+  ASSERT_EQ(Merge(report(1).Inbounds), "");
+  const std::tuple<const char*, std::function<void()>, bool> cases[] = {
+      {"nothing", [] {}, true},
+      {"a client's quota",
+       [&] {
+         ChangeHere("ann", {{"totalGB", 7}, {"updated_at", Now}});
+       },
+       true},
+      {"an inbound", [&] { sql("UPDATE inbounds SET remark = 'new'"); }, false},
+      {"who is to pay", [&] { sql("UPDATE client_traffics SET email = 'eve' WHERE email = 'ann'"); }, false},
+      {"the same", [&] { sql("UPDATE client_traffics SET email = 'ann' WHERE email = 'eve'"); }, false},
+      {"who has left", [&] { sql("UPDATE node_client_traffics SET moved = '1/1'"); }, false},
+      {"what he has used", [&] { sql("UPDATE node_client_traffics SET is_baseline = FALSE"); }, false},
+  };
+  std::int64_t up = 1;
+  for (const auto& [what, change, isCurrent] : cases) {
+    const nodes::MergeContext context{.NodeId = Far->Node().Id,
+                                      .Now = Now,
+                                      .Latest = Now,
+                                      .Tombstones = *Tombstones,
+                                      .WarnOnce = [](const auto&) {}};
+    const runtime::TrafficSnapshot next = report(++up);
+    const nodes::MergePlan plan = nodes::PlanMerge(Database(), context, next).value();
+    change();
+    EXPECT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      EXPECT_EQ(TRY(nodes::IsCurrent(write, plan)), isCurrent) << what;
+      return {};
+    }));
+  }
+}
+
 TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}, {"bob"}}), Reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
