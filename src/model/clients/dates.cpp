@@ -61,9 +61,9 @@ void ValueDates::Set(std::string_view key, UnixMs date) {
     others_ = date;
   }
   const auto own = own_.find(key);
-  if (date == others_ && own != own_.end()) own_.erase(own);
-  else if (own != own_.end()) own->second = date;
-  else if (date != others_ && hasRoomFor(key)) own_.emplace(key, date);
+  if (own == own_.end() && !hasRoomFor(key)) return;
+  if (date != others_) own_.insert_or_assign(std::string(key), date);
+  else if (own != own_.end()) own_.erase(own);
 }
 
 bool ValueDates::hasRoomFor(std::string_view key) const {
@@ -79,7 +79,9 @@ void ValueDates::TakeLater(const ValueDates& other) {
 }
 
 bool ValueDates::HasLater(const ValueDates& other) const {
-  const auto isLater = [&](const auto& own) { return Of(own.first) > other.Of(own.first); };
+  const auto isLater = [&](const auto& own) {
+    return own.first != JoinedKey && Of(own.first) > other.Of(own.first);
+  };
   return others_ > other.others_ || std::ranges::any_of(own_, isLater) ||
          std::ranges::any_of(other.own_, isLater);
 }

@@ -39,6 +39,7 @@ TEST(ValueDatesTest, TheLaterOnesAreTaken) {
   dates.TakeLater(other);
   EXPECT_EQ(dates.Text(), "20 email=30 totalGB=40");
   EXPECT_FALSE(other.HasLater(dates));
+  EXPECT_FALSE(ValueDates(10, "10 joined=90").HasLater(ValueDates(10))) << "no value has changed by that";
   EXPECT_EQ(ValueDates(9, "1 tgId=3 tgId=9 tgId=4").Text(), "1 tgId=9") << "as SQL adds them";
 }
 
