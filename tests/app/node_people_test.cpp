@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "db/sqlite_files.h"
 #include "model/inbounds/document.h"
+#include "runtime/node/inbound_form.h"
 #include "store/inbounds/rows.h"
 #include "store/schema/init.h"
 #include "support/json.h"
@@ -179,6 +180,7 @@ class NodePeopleTest : public test::NodePanelsTest {
     bool IsFar = false;
     std::int64_t IdThere = 0;
     Inbound Former;  // as it was before somebody was renamed
+    std::string FormerState;  // see runtime::StateOf; at the node
   };
 
   // Returns what is wrong in the end.
@@ -506,8 +508,12 @@ class NodePeopleTest : public test::NodePanelsTest {
   }
 
   void rename(Person& person, const Step& step) {
-    for (Place& place : places_)
+    for (Place& place : places_) {
       place.Former = store::GetInbound(master().Storage.Database, place.Id).value();
+      if (place.IsFar)
+        place.FormerState =
+            runtime::StateOf(store::GetInbound(node().Storage.Database, place.IdThere).value());
+    }
     const std::string before = emailHere(person);
     person.Email = freeEmail(step);
     tell("{} is renamed from {} to {}", person.Name, before, person.Email);
@@ -518,7 +524,8 @@ class NodePeopleTest : public test::NodePanelsTest {
   void pushLate(const Place& place) {
     tell("the node gets {} as it was before", place.Tag);
     const auto remote = master().Runtime.Router.RemoteFor(nodeId_).value();
-    EXPECT_TRUE(remote->Push({}, place.IdThere, place.Former, place.Tag, ""));
+    const auto pushed = remote->Push({}, place.IdThere, place.Former, place.Tag, place.FormerState);
+    EXPECT_TRUE(!pushed && pushed.error().Is(runtime::ChangedOnNode));
   }
 
   void swapNames(Person& one, Person& other) {

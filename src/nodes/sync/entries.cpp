@@ -7,6 +7,17 @@ namespace {
 
 constexpr UnixMs datesAhead = 60'000;  // by which a date may be ahead of this panel's clock
 
+// Returns the dates, with those from `here` in place of any after `latest`.
+ValueDates believed(const ValueDates& there, const ValueDates& here, UnixMs latest) {
+  if (there.Latest() <= latest) return there;
+  const auto dateOf = [&](std::string_view key) {
+    return there.Of(key) > latest ? here.Of(key) : there.Of(key);
+  };
+  ValueDates dates(dateOf(""));
+  for (const Field& field : Client::Fields()) dates.Set(field.Json, dateOf(field.Json));
+  return dates;
+}
+
 }  // namespace
 
 bool HasSameMember(const json::object& a, const json::object& b, const char* key) {
@@ -31,42 +42,24 @@ Rivals::Rivals(const json::object& there, const json::object& here, const json::
     : there_(there),
       here_(here),
       seen_(seen),
-      latest_(latest + datesAhead),
-      datesThere_(DatesOf(there)),
-      datesHere_(DatesOf(here)) {}
+      datesToldThere_(DatesOf(there)),
+      datesHere_(DatesOf(here)),
+      datesThere_(believed(datesToldThere_, datesHere_, latest + datesAhead)) {}
 
 // An earlier version dates the form as a whole, also by a change of another value.
 bool Rivals::CountsThere(const char* key) const {
-  const UnixMs there = datesThere_.Of(key);
-  const bool isClear = there != datesHere_.Of(key) && there <= latest_;
   const bool isLater = IsLaterThere(key);
-  if (isClear && datesThere_.AreSingle()) return isLater;
-  if (!seen_) return isLater;
+  const bool isClear = datesThere_.Of(key) != datesHere_.Of(key);
+  if ((isClear && datesToldThere_.AreSingle()) || !seen_) return isLater;
   const bool isPutBack = DateOf(there_) < DateOf(*seen_);  // by a master that hasn't heard of the change
   if (isPutBack || HasSameMember(*seen_, there_, key)) return false;
   return isLater || HasSameMember(*seen_, here_, key);
 }
 
-bool Rivals::IsLaterThere(const char* key) const {
-  const UnixMs there = datesThere_.Of(key);
-  return there > datesHere_.Of(key) && there <= latest_;
-}
-
-ValueDates Rivals::There() const {
-  if (datesThere_.Latest() <= latest_) return datesThere_;
-  const auto dateOf = [&](std::string_view key) {
-    const UnixMs date = datesThere_.Of(key);
-    return date > latest_ ? datesHere_.Of(key) : date;
-  };
-  ValueDates dates(dateOf(""));
-  for (const Field& field : Client::Fields()) dates.Set(field.Json, dateOf(field.Json));
-  return dates;
-}
-
 ValueDates Rivals::Later(const ValueKeys& putBack) const {
   ValueDates dates = datesHere_;
-  dates.TakeLater(There());
-  for (const std::string& key : putBack) dates.Set(key, std::max(dates.Of(key), datesThere_.Of(key)));
+  dates.TakeLater(datesThere_);
+  for (const std::string& key : putBack) dates.Set(key, std::max(dates.Of(key), datesToldThere_.Of(key)));
   return dates;
 }
 

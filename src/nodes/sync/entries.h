@@ -28,11 +28,11 @@ class Rivals {
   bool CountsThere(const char* key) const;
 
   // Whether the node's value was decided later, be it the same.
-  bool IsLaterThere(const char* key) const;
+  bool IsLaterThere(const char* key) const { return datesThere_.Of(key) > datesHere_.Of(key); }
 
   // Returns the dates of the node's values. One that is ahead of this panel's clock says nothing, and is as
   // here.
-  ValueDates There() const;
+  const ValueDates& There() const { return datesThere_; }
 
   // Returns the dates that all values have once the later ones count. Those that the node must take back have
   // its own date, however far ahead: it takes none that is earlier than what it has.
@@ -42,9 +42,9 @@ class Rivals {
   const json::object& there_;
   const json::object& here_;
   const json::object* const seen_;
-  const UnixMs latest_;
-  const ValueDates datesThere_;
+  const ValueDates datesToldThere_;
   const ValueDates datesHere_;
+  const ValueDates datesThere_;  // see There
 };
 
 // Returns `theirs` with the changes that lead from `base` to `ours`. Where both sides have changed the same

@@ -59,27 +59,26 @@ class Recognition {
     takeByRow(true);
     for (ReportedClient& client : report_.Clients)
       if (!client.Known) take(client, findByEmail(client));
-    findSplit();
     for (ReportedClient& client : report_.Clients)
-      if (!client.Known && !split_.contains(&client)) guess(client);
+      if (!client.Known) guess(client);
     giveNames();
-    dropFormerForms();
     return std::move(people_);
   }
 
  private:
+  using Entries = std::unordered_multimap<std::string, const json::value*>;  // by what tells them apart
+
   void take(ReportedClient& client, const NodeClient* known);
   void noteName(const ReportedClient& client);
   const NodeClient* findByCreation(const ReportedClient& client) const;
   const NodeClient* findByEmail(const ReportedClient& client) const;
-  void findSplit();
   void guess(ReportedClient& client);
   const json::value* findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound);
   void giveNames();
-  void dropFormerForms();
 
   UnixMs creationOf(const ReportedClient& client) const;
   const json::object* entryHere(const ReportedClient& client, const std::string& email);
+  const Entries& missingThere(const InboundRow& inbound);
   const SettingsDocument& settingsHere(const InboundRow& inbound);
 
   const StoredNode& here_;
@@ -90,8 +89,8 @@ class Recognition {
   std::unordered_set<std::int64_t> taken_;  // ids here of the clients who were found
   std::unordered_set<std::string> named_;  // their emails here
   std::unordered_set<std::string> reported_;  // all emails there, if needed
-  std::unordered_set<const ReportedClient*> split_;  // those whom findSplit has found
   std::map<std::int64_t, SettingsDocument> settings_;  // of inbounds here by their ids, as far as needed
+  std::map<std::int64_t, Entries> missing_;  // see missingThere
   People people_;
 };
 
@@ -146,41 +145,6 @@ void Recognition::noteName(const ReportedClient& client) {
   people_.Renamed[client.Row.Email] = {client.EmailThere, entry ? DatesOf(*entry).Of("email") : 0};
 }
 
-// A push that was on its way while a client was renamed may reach the node after his new name. Then he has
-// his former one again on that inbound, and passes for two there. They are known by their common creation and
-// keys, if he is one here, on the inbounds of both.
-void Recognition::findSplit() {
-  std::vector<ReportedClient*> others;
-  for (ReportedClient& client : report_.Clients)
-    if (!client.Known && !client.Inbounds.empty()) others.push_back(&client);
-  if (others.empty()) return;
-  const auto originOf = [](const ReportedClient& client) -> std::string {
-    const json::object* entry = client.FindEntry(client.EmailThere);
-    const std::string identity = entry && CreationIn(*entry) ? identityOf(*entry) : "";
-    return identity.empty() ? "" : fmt::format("{} {}", CreationIn(*entry), identity);
-  };
-  std::unordered_map<std::string, ReportedClient*> known;
-  for (ReportedClient& client : report_.Clients)
-    if (client.Known) known.emplace(originOf(client), &client);
-  known.erase("");
-  for (ReportedClient* client : others) {
-    const auto found = known.find(originOf(*client));
-    if (found == known.end()) continue;
-    ReportedClient& first = *found->second;
-    const std::string& email = first.Row.Email;
-    const auto isHis = [&](const InboundRow* inbound) {
-      return (email.empty() || here_.IsOn(inbound->Id, email)) &&
-             !std::ranges::count(first.Inbounds, inbound);
-    };
-    if (!std::ranges::all_of(client->Inbounds, isHis)) continue;
-    client->Row.Email = email;
-    const NodeClient* row = find(byRow_, client->Row.Id);
-    if (row && row->Row.ClientId == first.Known->Row.ClientId) client->Known = row;
-    (client->EmailThere == email ? first : *client).IsFormer = true;
-    split_.insert(client);
-  }
-}
-
 // Compares what tells clients apart beside their names, if the inbound has changed there since the last look.
 void Recognition::guess(ReportedClient& client) {
   const bool hasLeft = client.Inbounds.empty();  // the node only tells what he has used
@@ -202,18 +166,26 @@ void Recognition::guess(ReportedClient& client) {
 }
 
 const json::value* Recognition::findUnderOtherEmail(const ReportedClient& client, const InboundRow& inbound) {
-  if (reported_.empty())
-    for (const ReportedClient& other : report_.Clients) reported_.insert(other.EmailThere);
   const json::object* there = client.FindEntry(client.EmailThere);
   const std::string identity = there ? identityOf(*there) : "";
-  if (identity.empty()) return nullptr;
-  for (const json::value& entry : settingsHere(inbound).Entries()) {
-    const std::string email(EmailOf(entry));
-    if (here_.IsOn(inbound.Id, email) && !named_.contains(email) && !reported_.contains(email) &&
-        identityOf(entry) == identity)
-      return &entry;
-  }
-  return nullptr;
+  const auto [first, last] = missingThere(inbound).equal_range(identity);
+  const auto isFree = [&](const auto& entry) {
+    return !named_.contains(std::string(EmailOf(*entry.second)));
+  };
+  const auto found = identity.empty() ? last : std::find_if(first, last, isFree);
+  return found == last ? nullptr : found->second;
+}
+
+// Returns the entries of the clients here whose emails the node doesn't report.
+const Recognition::Entries& Recognition::missingThere(const InboundRow& inbound) {
+  const auto [known, isNew] = missing_.try_emplace(inbound.Id);
+  if (!isNew) return known->second;
+  if (reported_.empty())
+    for (const ReportedClient& client : report_.Clients) reported_.insert(client.EmailThere);
+  for (const json::value& entry : settingsHere(inbound).Entries())
+    if (const std::string email(EmailOf(entry)); here_.IsOn(inbound.Id, email) && !reported_.contains(email))
+      known->second.emplace(identityOf(entry), &entry);
+  return known->second;
 }
 
 void Recognition::giveNames() {
@@ -223,25 +195,6 @@ void Recognition::giveNames() {
   for (InboundRow& inbound : report_.Inbounds)
     if (inbound.Settings) TakeNames(names, *inbound.Settings);
   people_.Seen.merge(NamesSince(here_.Clients));
-}
-
-// Nobody has decided what a late push has brought back. So it is read as what is stored here, which the node
-// gets again.
-void Recognition::dropFormerForms() {
-  for (const ReportedClient& client : report_.Clients) {
-    if (!client.IsFormer) continue;
-    const std::string& email = client.Row.Email;
-    for (InboundRow& inbound : report_.Inbounds) {
-      if (!inbound.Here || !std::ranges::count(client.Inbounds, &inbound)) continue;
-      const json::object* ours = settingsHere(inbound).FindClient(email);
-      if (!ours) continue;
-      inbound.Settings->ChangeClients([&](json::object& entry) {
-        if (EmailOf(entry) != email) return false;
-        entry = *ours;
-        return true;
-      });
-    }
-  }
 }
 
 // Returns 0 if nobody is looked for by this.

@@ -122,7 +122,6 @@ Result<MergePlan> InboundPlanner::Make() {
       context_.Reconciled && !context_.Reconciled->IsOvertaken && context_.ReconciledAt == node.ConfigDirtyAt;
   view_.MayBeBehind = node.ConfigDirty && !isSettled;
   view_.MayKnowMore = report_.MayKnowMore;
-  view_.KeepsLimits = view_.MayBeBehind || (context_.Reconciled && context_.Reconciled->HasPushed);
   TRY(findPairs());
   TRY(findPeople());
   for (InboundRow& row : rows_) judge(row);

@@ -42,8 +42,6 @@ class ClientPlanner {
     for (const ReportedClient& reported : there_.Clients)
       if (reported.Row.Email.empty()) planDeleted(reported);
       else plan(reported);
-    for (const ReportedClient& reported : there_.Clients)
-      if (reported.IsFormer) joinGrowth(reported.Row.Email);
     if (!view_.MayBeBehind) planGone();
     std::erase_if(here_.Rows, [this](const auto& row) { return isLeftToNode(row.second); });
     return std::move(plan_);
@@ -56,8 +54,8 @@ class ClientPlanner {
   void plan(const ReportedClient& reported);
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
-  void planFormer(const ReportedClient& reported, ClientTraffic& row);
-  void joinGrowth(const std::string& email);
+  const NodeClientTraffic* baselineOf(const ReportedClient& reported) const;
+  NodeClientTraffic chargedBefore(const ReportedClient& reported, const InboundRow* home) const;
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
   bool isNewThere(const ReportedClient& reported, const InboundRow* home) const;
   bool isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const;
@@ -71,8 +69,7 @@ class ClientPlanner {
   void planGone();
 
   const InboundRow* homeOf(const ReportedClient& reported) const;
-  bool isFirstSight(const InboundRow& inbound) const;
-  bool isRenewed(const ReportedClient& reported, const ClientTraffic& row, UnixMs listed) const;
+  bool isRenewed(const ReportedClient& reported, const ClientTraffic& row) const;
   static UnixMs listedExpiry(const InboundRow& inbound, const std::string& email);
   void start(ClientTraffic& row, UnixMs expiry);
   void startHere(ClientTraffic& row);
@@ -82,8 +79,8 @@ class ClientPlanner {
   }
   std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
-  void takeLimits(const ClientTraffic& reported, const InboundRow& home, ClientTraffic& row);
-  void setBaseline(const ReportedClient& reported, bool keepsPeaks);
+  void follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed, ClientTraffic& row);
+  void setBaseline(const ReportedClient& reported);
   void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
   const MergeContext& context_;
@@ -96,7 +93,6 @@ class ClientPlanner {
   std::unordered_set<std::string_view> resets_;  // clients whose reset the report may lack
   std::unordered_set<std::string_view> resetThere_;  // those whose reset is void
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
-  std::unordered_set<std::string> spentThere_;
 };
 
 // Whom the node has reset by itself after a reset was due here pays for all that he has used since. An older
@@ -127,8 +123,7 @@ void ClientPlanner::dropMadeResets() {
 void ClientPlanner::plan(const ReportedClient& reported) {
   if (here_.IsForeign(reported.Row.Email)) return;  // what he uses is none of this panel's business
   const auto row = here_.Rows.find(reported.Row.Email);
-  if (row != here_.Rows.end() && reported.IsFormer) planFormer(reported, row->second);
-  else if (row != here_.Rows.end()) planKnown(reported, row->second);
+  if (row != here_.Rows.end()) planKnown(reported, row->second);
   else if (homeOf(reported)) planNew(reported);
 }
 
@@ -160,59 +155,36 @@ void ClientPlanner::save(const NodeClientTraffic& known, NodeClientTraffic next)
 
 void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
-  const bool hasReset = resets_.contains(row.Email);
   const InboundRow* home = homeOf(reported);
   if (home && view_.Newcomers.contains(row.Email)) return takeAll(reported, row);
-  const NodeClientTraffic* baseline =
-      !hasReset && reported.Known && reported.Known->Row.IsBaseline ? &reported.Known->Row : nullptr;
+  const NodeClientTraffic* baseline = baselineOf(reported);
   const bool isFollowed = baseline && home;
-  const UnixMs listed = isFollowed ? listedExpiry(*home, row.Email) : 0;
-  if (isFollowed && isRenewed(reported, row, listed)) return takeRenewal(reported, row);
-
-  const bool isOtherRow = !baseline || (baseline->RowId && *baseline->RowId != there.Id);
-  const bool isImported = isOtherRow && HasImportedCounters(there);
-  bool countsAnew = isImported || (baseline && hasBegunAnew(there, *baseline));
-  const bool isForgiven = isFollowed && !countsAnew && isReset(there, *baseline);
-  if (isForgiven && !isByOtherCalendar(reported)) return takeReset(reported, row);
-  countsAnew |= isForgiven;
-  const bool hasBegunSince =
-      resetThere_.contains(row.Email) || (reported.Known && hasBegunAnew(there, reported.Known->Row));
-  const bool isUncharged = !baseline && !hasReset &&
-                           ((home && isFirstSight(*home)) || isNewThere(reported, home) || hasBegunSince);
-  NodeClientTraffic charged{.Up = there.Up, .Down = there.Down};
-  if (!isImported && (countsAnew || isUncharged)) charged = {};
-  else if (!isImported && baseline) charged = *baseline;
-  const bool hasUsed = addGrowth(there, charged, row);
-
-  if (!there.Enable && !hasReset && hasSpent(row, there.Up, there.Down)) spentThere_.insert(row.Email);
-  const bool keepsLimits = !isFollowed || view_.KeepsLimits || here_.IsShared(row.Email);
-  if (!keepsLimits) takeLimits(there, *home, row);
-  else if (isFollowed && row.ExpiryTime < 0 && listed > 0) start(row, listed);
-  if (hasUsed && isFollowed && there.ExpiryTime < 0 && row.ExpiryTime < 0) startHere(row);
-  setBaseline(reported, !countsAnew && view_.KeepsLimits);
+  if (isFollowed && isRenewed(reported, row)) return takeRenewal(reported, row);
+  if (isFollowed && isReset(there, *baseline) && !isByOtherCalendar(reported))
+    return takeReset(reported, row);
+  const bool hasUsed = addGrowth(there, chargedBefore(reported, home), row);
+  if (isFollowed) follow(there, *home, hasUsed, row);
+  setBaseline(reported);
 }
 
-// He only pays for what he has used under his former name.
-void ClientPlanner::planFormer(const ReportedClient& reported, ClientTraffic& row) {
+// Returns null if his node has yet to make a reset, or has never reported him.
+const NodeClientTraffic* ClientPlanner::baselineOf(const ReportedClient& reported) const {
+  const bool isAny =
+      reported.Known && reported.Known->Row.IsBaseline && !resets_.contains(reported.Row.Email);
+  return isAny ? &reported.Known->Row : nullptr;
+}
+
+// Returns what the node had counted for which he has paid, or need not pay.
+NodeClientTraffic ClientPlanner::chargedBefore(const ReportedClient& reported, const InboundRow* home) const {
   const ClientTraffic& there = reported.Row;
-  NodeClientTraffic charged;
-  if (resets_.contains(row.Email)) charged = {.Up = there.Up, .Down = there.Down};
-  else if (reported.Known) charged = reported.Known->Row;
-  addGrowth(there, charged, row);
-  setBaseline(reported, false);
-}
-
-// His row here grows once by what several rows of the node have counted.
-void ClientPlanner::joinGrowth(const std::string& email) {
-  ClientTraffic sum{.Email = email};
-  const auto isHis = [&](const ClientTraffic& grown) {
-    if (grown.Email != email) return false;
-    sum.Up = store::UsedTraffic(sum.Up, grown.Up);
-    sum.Down = store::UsedTraffic(sum.Down, grown.Down);
-    sum.LastOnline = std::max(sum.LastOnline, grown.LastOnline);
-    return true;
-  };
-  if (std::erase_if(plan_.Grown, isHis)) plan_.Grown.push_back(std::move(sum));
+  const NodeClientTraffic all{.Up = there.Up, .Down = there.Down}, nothing;
+  const NodeClientTraffic* baseline = baselineOf(reported);
+  const bool isOtherRow = !baseline || (baseline->RowId && *baseline->RowId != there.Id);
+  if (isOtherRow && HasImportedCounters(there)) return all;
+  if (baseline)
+    return hasBegunAnew(there, *baseline) || (home && isReset(there, *baseline)) ? nothing : *baseline;
+  const bool hasBegun = resetThere_.contains(there.Email) || isNewThere(reported, home);
+  return hasBegun && !resets_.contains(there.Email) ? nothing : all;
 }
 
 // Whether the node has renewed the client for itself, or got it anew.
@@ -225,7 +197,7 @@ bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTra
 // except perhaps a push of this panel.
 bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
   const bool hasPushed = context_.Reconciled && context_.Reconciled->HasPushed;
-  return baseline.RowId && !baseline.MayLackReset && !hasPushed &&
+  return baseline.RowId && !baseline.MayLackReset && !hasPushed && !hasBegunAnew(there, baseline) &&
          store::UsedTraffic(there.Up, there.Down) < store::UsedTraffic(baseline.Up, baseline.Down) &&
          !view_.CountedElsewhere.contains(there.Email);
 }
@@ -283,7 +255,7 @@ void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& r
 void ClientPlanner::takeAll(const ReportedClient& reported, const ClientTraffic& row) {
   plan_.Renewed.push_back(row);
   isVisible_ = true;
-  setBaseline(reported, false);
+  setBaseline(reported);
 }
 
 // Charges what the node has counted beyond `charged`. Returns whether that is anything.
@@ -301,16 +273,13 @@ bool ClientPlanner::addGrowth(const ClientTraffic& there, const NodeClientTraffi
   return hasUsed;
 }
 
-// Whether the node has renewed the client. Its entry then has the new expiry too. A node whose clock is ahead
-// renews clients too early, and for itself only.
-bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffic& row, UnixMs listed) const {
+// Whether the node has renewed the client. One whose clock is ahead renews clients too early, and for itself
+// only.
+bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffic& row) const {
   const ClientTraffic& there = reported.Row;
-  const bool hasNoneLeft = row.ResetMax > 0 && row.ResetCount >= row.ResetMax;
-  if (hasNoneLeft || !here_.IsRenewedByNodes(row.Email) || !RenewalRuleOf(there).IsSet() ||
-      row.ExpiryTime <= 0 || there.ExpiryTime <= row.ExpiryTime ||
-      row.ExpiryTime > context_.Latest + clockTolerance)
+  if (!here_.IsRenewedByNodes(row.Email) || !HasRenewalsLeft(row) || row.ExpiryTime <= 0 ||
+      there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
-  if (listed > 0 && listed <= row.ExpiryTime) return false;
   const NodeClientTraffic& baseline = reported.Known->Row;
   return row.ResetCount < there.ResetCount || hasBegunAnew(there, baseline) || there.Up < baseline.Up ||
          there.Down < baseline.Down;
@@ -348,32 +317,23 @@ std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraf
   return hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down) ? EndedByQuota : "";
 }
 
-// His entry has been merged by now, and may have kept limits that were changed here.
-void ClientPlanner::takeLimits(const ClientTraffic& there, const InboundRow& home, ClientTraffic& row) {
-  using T = ClientTraffic;
-  constexpr std::array limits{&T::Total, &T::Reset, &T::ResetDay, &T::ResetWeekday, &T::ResetMax};
-  const auto hasOther = [&](auto limit) { return there.*limit != row.*limit; };
-  ClientTraffic next = row, merged = row;
-  if (std::ranges::any_of(limits, hasOther)) takeEntry(home, merged);
-  if (std::string end = endThere(there, row); row.Enable && !end.empty()) {
-    next.Enable = false;
-    next.EndedBy = std::move(end);
-  }
-  if (row.ExpiryTime < 0 && there.ExpiryTime > 0) next.ExpiryTime = byClockHere(there.ExpiryTime);
-  bool isChanged = next.Enable != row.Enable || next.ExpiryTime != row.ExpiryTime;
-  for (const auto limit : limits) {
-    isChanged |= next.*limit != merged.*limit;
-    next.*limit = merged.*limit;
-  }
-  if (!isChanged) return;
-  row = next;
-  plan_.Limited.push_back(std::move(next));
+// Takes over that his time has begun, or that he has ended. What an operator has decided there comes with his
+// entry.
+void ClientPlanner::follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed,
+                           ClientTraffic& row) {
+  const UnixMs listed = listedExpiry(home, row.Email);
+  const bool hasBegun = row.ExpiryTime < 0;
+  if (hasBegun && listed > 0) start(row, listed);
+  else if (hasBegun && hasUsed && there.ExpiryTime < 0) startHere(row);
+  std::string end = here_.IsShared(row.Email) ? "" : endThere(there, row);
+  if (end.empty() || !row.Enable) return;
+  row.Enable = false;
+  row.EndedBy = std::move(end);
+  plan_.Limited.push_back(row);
   isVisible_ = true;
 }
 
-// While limits are kept, a reset that the node has made already must not lower the baseline: what it counts
-// anew would be charged at each merge.
-void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks) {
+void ClientPlanner::setBaseline(const ReportedClient& reported) {
   const ClientTraffic& there = reported.Row;
   const NodeClientTraffic* known = reported.Known ? &reported.Known->Row : nullptr;
   const auto row = here_.Rows.find(there.Email);
@@ -385,13 +345,8 @@ void ClientPlanner::setBaseline(const ReportedClient& reported, bool keepsPeaks)
                          .Up = there.Up,
                          .Down = there.Down,
                          .ResetCount = there.ResetCount};
-  if (known && known->IsBaseline && keepsPeaks) {
-    next.Up = std::max(next.Up, known->Up);
-    next.Down = std::max(next.Down, known->Down);
-  }
   next.IsBaseline = !resets_.contains(there.Email);
-  next.MayLackReset = next.IsBaseline ? next.Up != there.Up || next.Down != there.Down
-                                      : known && !known->IsBaseline && known->MayLackReset;
+  next.MayLackReset = !next.IsBaseline && known && !known->IsBaseline && known->MayLackReset;
   if (!known) return plan_.Seen.push_back(std::move(next));
   next.CreatedAt = known->CreatedAt;
   if (const auto moved = view_.Moved.find(known->Id); moved != view_.Moved.end()) next.Moved = moved->second;
@@ -405,12 +360,6 @@ void ClientPlanner::takeEntry(const InboundRow& inbound, ClientTraffic& row) {
   if (client) CopyLimits(*client, row);
 }
 
-// Whether this panel has forgotten what the node had when last seen, as after the import of an older backup.
-// The node may then know more about the inbound's clients.
-bool ClientPlanner::isFirstSight(const InboundRow& inbound) const {
-  return !inbound.Here->OriginNodeGuid.empty() && !inbound.Seen;
-}
-
 // Whoever was on the node already begins with the traffic from now on, unless this panel may have had him
 // before, and with what he has used elsewhere.
 void ClientPlanner::planNew(const ReportedClient& reported) {
@@ -418,11 +367,10 @@ void ClientPlanner::planNew(const ReportedClient& reported) {
   ClientTraffic row = reported.Row;
   row.InboundId = home.Id;
   if (view_.MayBeBehind) takeEntry(home, row);
-  const bool bringsTraffic =
-      isFirstSight(home) || report_.MayKnowMore || HasImportedCounters(row) || isNewThere(reported, &home);
+  const bool bringsTraffic = report_.MayKnowMore || HasImportedCounters(row) || isNewThere(reported, &home);
   if (!bringsTraffic || view_.CountedElsewhere.contains(row.Email)) row.Up = row.Down = 0;
   plan_.New.push_back(row);
-  setBaseline(reported, false);
+  setBaseline(reported);
   here_.Rows.emplace(row.Email, row);
   isVisible_ = true;
 }
@@ -444,11 +392,10 @@ void ClientPlanner::planGone() {
   }
 }
 
-// Foreign clients are none of this panel's business. An expired client is about to be renewed by the node,
-// and one that has used up its quota there would only be disabled again.
+// Foreign clients are none of this panel's business, and an expired one is about to be renewed by the node.
 bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
   const bool isDue = hasExpired(row) && HasRenewalsLeft(row) && here_.IsRenewedByNodes(row.Email);
-  return isDue || here_.IsForeign(row.Email) || spentThere_.contains(row.Email);
+  return isDue || here_.IsForeign(row.Email);
 }
 
 }  // namespace

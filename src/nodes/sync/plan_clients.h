@@ -8,8 +8,6 @@ namespace nodes {
 // How far the node's view of its clients counts.
 struct ClientsView {
   bool MayBeBehind = false;  // the node may lack changes of this panel
-  bool KeepsLimits = false;  // only traffic counts
-
   bool MayKnowMore = false;  // see runtime::TrafficSnapshot
 
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report

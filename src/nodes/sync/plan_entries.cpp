@@ -82,12 +82,6 @@ const json::object* EntriesPlanner::findSeen(const InboundRow& row, const std::s
   return entry;
 }
 
-bool EntriesPlanner::isOnOthers(const InboundRow& row, const std::string& email) const {
-  return here_.IsShared(email) || std::ranges::any_of(here_.Attached, [&](const auto& inbound) {
-           return inbound.first != row.Id && inbound.second.contains(email);
-         });
-}
-
 // Whoever isn't on the inbound here is compared with what the directory has of him: he has joined it there,
 // or left it here.
 void EntriesPlanner::MergeValues(InboundRow& row) {
@@ -119,10 +113,7 @@ bool EntriesPlanner::mergeEntry(InboundRow& row, const json::object& ours, bool 
   // Rules and balancers of other panels may lead to the outbound that he becomes by it.
   if (isShared) isChanged |= keepApart(ours, "reverse", entry);
   if (isForeign || EqualJson(entry, ours)) return isChanged;
-  const bool isDatedAnew = std::ranges::all_of(Client::Fields(), [&](const Field& field) {
-    return KindOfValue(field.Json) == ClientValue::Time || HasSameMember(ours, entry, field.Json);
-  });
-  const json::object* seen = isDatedAnew ? nullptr : findSeen(row, email);
+  const json::object* seen = findSeen(row, email);
   isChanged |= keepUnreported(row, ours, seen, entry);
   const Rivals rivals(entry, ours, seen, context_.Latest);
   const bool ownKeys = hasOwnKeys(*row.Settings);
@@ -131,46 +122,43 @@ bool EntriesPlanner::mergeEntry(InboundRow& row, const json::object& ours, bool 
   ValueKeys putBack;
   json::object next = entry;
   for (const Field& field : Client::Fields()) {
-    const char* key = field.Json;
-    const ClientValue kind = KindOfValue(key);
-    const bool isTerm = key == std::string_view("expiryTime") || key == std::string_view("enable");
-    const bool isSame = HasSameMember(ours, entry, key);
-    if (isSame && kind == ClientValue::Shared && rivals.IsLaterThere(key)) taken.Confirmed.emplace_back(key);
-    if (isTerm && !isSame) putBack.emplace_back(key);  // maybe
-    if (kind == ClientValue::Time || isTerm || isSame) continue;
-    const bool isAdded = FindText(ours, key).empty();
-    if (isCredential(key) && (FindText(entry, key).empty() || (isAdded && !rivals.CountsThere(key))))
-      continue;
-    const bool isOwn = kind == ClientValue::Own || (ownKeys && key == std::string_view("password"));
-    if (isOwn && (isJoining || !view_.MayBeBehind)) continue;
-    const json::value* value = entry.if_contains(key);
-    const json::value there = value ? *value : nullptr;
-    if (!rivals.CountsThere(key) || (isShared && !isOwn && !isReadable(key, ours, entry))) {
-      TakeMember(ours, key, next);
+    const std::string_view key = field.Json;
+    const ClientValue kind = ownKeys && key == "password" ? ClientValue::Own : KindOfValue(key);
+    const bool isOwn = kind == ClientValue::Own;
+    if (kind == ClientValue::Time || (isOwn && (isJoining || !view_.MayBeBehind))) continue;
+    const bool counts = rivals.CountsThere(field.Json);
+    if (HasSameMember(ours, entry, field.Json)) {
+      if (!isOwn && rivals.IsLaterThere(field.Json)) taken.Confirmed.emplace_back(key);
+    } else if (key == "expiryTime" || key == "enable") {
+      putBack.emplace_back(key);  // maybe; see TakeTerms
+    } else if (isCredential(key) &&
+               (FindText(entry, key).empty() || (FindText(ours, key).empty() && !counts))) {
+      continue;  // only one of them needs it
+    } else if (!counts || (isShared && !isOwn && !isReadable(key, ours, entry))) {
+      difference.insert(difference.end(), {key, entry.contains(key) ? entry.at(key) : nullptr});
+      TakeMember(ours, field.Json, next);
       putBack.emplace_back(key);
-      difference.insert(difference.end(), {key, there});
     } else if (!isOwn) {
-      taken.Members[key] = there;
+      taken.Members[key] = entry.contains(key) ? entry.at(key) : nullptr;
     }
   }
   if (!difference.empty()) {
     difference.push_back(json::string(email));
     row.IsBehind |= !comesBack(difference);
   }
-  if (!taken.Members.empty() || !taken.Confirmed.empty() || taken.Dates.HasLater(DatesOf(ours)))
-    taken_[row.Id].push_back(std::move(taken));
+  if (!taken.Members.empty() || !taken.Confirmed.empty()) taken_[row.Id].push_back(std::move(taken));
   SetDates(next, rivals.Later(putBack));
   isChanged |= !EqualJson(next, entry);
   entry = std::move(next);
   return isChanged;
 }
 
-// Returns what the clients' entries elsewhere get. Whoever has left the inbound here takes it along.
+// Returns what the clients' entries elsewhere and their traffic rows get. Whoever has left the inbound here
+// takes it along.
 std::vector<changes::ClientValues> EntriesPlanner::takeCommon(const InboundRow& row) {
   std::vector<changes::ClientValues> common;
   for (changes::ClientValues& client : std::exchange(taken_[row.Id], {})) {
     const bool isThere = row.Settings->FindClient(client.Email);
-    if (isThere && !isOnOthers(row, client.Email)) continue;
     plan_.IsVisible |= !isThere;
     (isThere ? common : plan_.Left).push_back(std::move(client));
   }

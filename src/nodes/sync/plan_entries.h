@@ -30,7 +30,6 @@ class EntriesPlanner {
   Rows leaveAlone(const InboundRow& row);
   const SettingsDocument& seenOf(const InboundRow& row);
   const json::object* findSeen(const InboundRow& row, const std::string& email);
-  bool isOnOthers(const InboundRow& row, const std::string& email) const;
   bool mergeEntry(InboundRow& row, const json::object& ours, bool isJoining, json::object& entry);
   std::vector<changes::ClientValues> takeCommon(const InboundRow& row);
   Emails findJoining(const Emails& attached, const SettingsDocument& settings);

@@ -52,10 +52,6 @@ struct ReportedClient {
   std::string EmailThere;
   std::vector<const InboundRow*> Inbounds;  // those that list the client
   const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
-
-  // Whether a push that came too late has brought this name back on these inbounds. He has another there,
-  // too, and is reported twice.
-  bool IsFormer = false;
 };
 
 struct NodeReport {

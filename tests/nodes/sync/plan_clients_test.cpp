@@ -38,6 +38,10 @@ TEST_P(MergedClientsTest, TakesOverTheLimitsThatTheNodeHasChanged) {
   const UnixMs soon = Now + Day;
   const Case cases[] = {
       {"quota", {"a", 1, 1, true, quota}, {"a", 1, 1, true, 200}, "1 200 0 0 2"},
+      {"renewal rule",
+       {"a", 1, 1, true, quota, soon},
+       {"a", 1, 1, true, quota, soon, 30},
+       "1 100 " + std::to_string(soon) + " 0 2"},
       {"quota used up", {"a", 1, 1, true, quota}, {"a", 60, 40, false, quota}, "0 100 0 0 100 quota"},
       {"disabled within its quota", {"a", 1, 1, true, quota}, {"a", 2, 2, false, quota}, "0 100 0 0 4"},
       {"first use",
