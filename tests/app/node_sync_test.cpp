@@ -151,6 +151,33 @@ TEST_P(NodeSyncTest, WhoWasSwitchedOffByHandComesBackWithNoReset) {
   expectServed(ElementsAre("ended", "off", "off-and-on", "unknown"));
 }
 
+TEST_P(NodeSyncTest, AResetOnOneOfTwoMainPanelsCountsOnBoth) {
+  addClient("ann", {addInbound(*master_, "far", test::FreePort(), id_)});
+  sync(id_);
+  RunningPanel& other = StartPanel();
+  const std::int64_t idAtOther = connect(other, request(*node_, node_->Port));
+  const auto settle = [&] {
+    for (int i = 0; i < 2; ++i) {
+      sync(id_);
+      sync(other, idAtOther);
+    }
+  };
+  settle();
+  const auto expectUsed = [&](const char* used) {
+    for (const RunningPanel* panel : {master_, &other})
+      EXPECT_THAT(column(*panel, "SELECT up || '/' || down FROM client_traffics"), ElementsAre(used));
+  };
+  use(*node_, "ann", 100, 20);
+  settle();
+  expectUsed("100/20");
+  for (const RunningPanel* panel : {master_, &other}) {
+    call(*panel, "/clients/resetTraffic/ann", {});
+    use(*node_, "ann", 5, 200);
+    settle();
+    expectUsed("5/200");
+  }
+}
+
 TEST_P(NodeSyncTest, WhoeverHasPaidIsServedOnHisNodesAtOnce) {
   const std::int64_t here = addInbound(*master_, "here", test::FreePort());
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);

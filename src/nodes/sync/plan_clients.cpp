@@ -18,6 +18,11 @@ bool hasSpent(const ClientTraffic& row, std::int64_t up, std::int64_t down) {
   return row.Total > 0 && store::UsedTraffic(up, down) >= row.Total;
 }
 
+// One counter may have grown beyond the baseline since a reset.
+bool haveFallen(const ClientTraffic& counters, const NodeClientTraffic& baseline) {
+  return counters.Up < baseline.Up || counters.Down < baseline.Down;
+}
+
 // A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
 // Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
 // he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
@@ -198,8 +203,7 @@ bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTra
 bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
   const bool hasPushed = context_.Reconciled && context_.Reconciled->HasPushed;
   return baseline.RowId && !baseline.MayLackReset && !hasPushed && !hasBegunAnew(there, baseline) &&
-         store::UsedTraffic(there.Up, there.Down) < store::UsedTraffic(baseline.Up, baseline.Down) &&
-         !view_.CountedElsewhere.contains(there.Email);
+         haveFallen(there, baseline) && !view_.CountedElsewhere.contains(there.Email);
 }
 
 // Whether a reset may have been made because a day or month has ended there, but not here. This panel makes
@@ -281,8 +285,7 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
       there.ExpiryTime <= row.ExpiryTime || row.ExpiryTime > context_.Latest + clockTolerance)
     return false;
   const NodeClientTraffic& baseline = reported.Known->Row;
-  return row.ResetCount < there.ResetCount || hasBegunAnew(there, baseline) || there.Up < baseline.Up ||
-         there.Down < baseline.Down;
+  return row.ResetCount < there.ResetCount || hasBegunAnew(there, baseline) || haveFallen(there, baseline);
 }
 
 // Returns the expiry in the client's entry, or 0 if that has none.
