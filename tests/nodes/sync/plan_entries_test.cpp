@@ -228,6 +228,23 @@ TEST_P(MergedEntriesTest, WhoeverHasLeftANodeTakesAlongWhatWasDecidedThere) {
   ExpectRest(there);
 }
 
+// When he was put on an inbound concerns that one alone.
+TEST_P(MergedEntriesTest, WhoWasOnlyTakenOffANodeBringsNothingAlong) {
+  const std::string dates = fmt::format("{} joined={}", Now - 30, Now - 10);
+  const std::vector report{
+      Reported("web", 443, {{.Email = "ann", .ChangedAt = Now - 30, .Dates = dates}, {"bob"}})};
+  EXPECT_EQ(Merge(report), "");
+  ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    const Inbound web = TRY(db::First<Inbound>(write, "WHERE node_id IS NOT NULL"));
+    auto settings = TRY(SettingsDocument::Parse(web.Settings.Text));
+    settings.RemoveClients([](const json::object& entry) { return EmailOf(entry) == "ann"; });
+    TRY(store::SetInboundSettings(write, web.Id, settings.Text()));
+    TRY(Tables->SyncInbound(write, web.Id, settings));
+    return store::MarkNodeDirty(write, web.NodeID);
+  }));
+  ExpectRest(report);
+}
+
 // The line is down. Somebody puts "ann" and "bob" on another inbound of the node, while they get new keys
 // here, as theirs have leaked. "bob" is also elsewhere.
 TEST_P(MergedEntriesTest, WhoJoinsAnotherInboundOfANodeBringsOnlyWhatWasChangedThere) {
