@@ -70,8 +70,9 @@ Result<void> Core::AddInbound(const json::object& config) {
   inbound.Protocol = FindText(config, "protocol");
   inbound.Settings = Member(config, "settings");
   for (const json::object* client : ClientsOf(config)) {
-    inbound.Users.insert(UserKey(inbound.Protocol, FindText(*client, "email")));
-    inbound.ById[digitsOf(*client)] = {std::string(FindText(*client, "email")), Number(*client, "level")};
+    const std::string email(FindText(*client, "email"));
+    inbound.Users.emplace(UserKey(inbound.Protocol, email), digitsOf(*client));
+    inbound.ById[digitsOf(*client)] = {email, Number(*client, "level")};
   }
   for (const char* direction : {"uplink", "downlink"}) counter("inbound", tag, direction, {});
   TRY(CheckStart(config));
@@ -152,7 +153,7 @@ Result<void> Core::AddUser(const std::string& tag, const std::string& email, con
   const std::string key = UserKey(inbound.Protocol, email);
   if ((IgnoresCase(inbound.Protocol) || Is2022(method)) && inbound.Users.contains(key))
     return Fail("proxy/{}: User {} already exists.", inbound.Protocol, email);
-  inbound.Users.insert(key);
+  inbound.Users.emplace(key, digitsOf(account));
   inbound.ById[digitsOf(account)] = {email, level};
   return {};
 }
@@ -160,12 +161,12 @@ Result<void> Core::AddUser(const std::string& tag, const std::string& email, con
 Result<void> Core::RemoveUser(const std::string& tag, const std::string& email) {
   std::lock_guard lock(mutex_);
   Inbound& inbound = *TRY(findUsers(tag));
-  std::erase_if(inbound.ById, [&](const auto& user) { return EqualIgnoringCase(user.second.Email, email); });
   // Shadowsocks minds the letter case when it adds a user, but not when it removes one.
-  const auto isMeant = [&](const std::string& known) { return EqualIgnoringCase(known, email); };
+  const auto isMeant = [&](const auto& user) { return EqualIgnoringCase(user.first, email); };
   const auto user = inbound.Protocol == "shadowsocks" ? std::ranges::find_if(inbound.Users, isMeant)
                                                       : inbound.Users.find(UserKey(inbound.Protocol, email));
   if (user != inbound.Users.end()) {
+    inbound.ById.erase(user->second);
     inbound.Users.erase(user);
     return {};
   }

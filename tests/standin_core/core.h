@@ -61,7 +61,7 @@ class Core {
   struct Inbound {
     json::object Settings;
     std::string Protocol;
-    std::multiset<std::string> Users;  // as UserKey returns them
+    std::multimap<std::string, std::string> Users;  // the digits of their ids by UserKey
     std::map<std::string, User> ById;  // those of VLESS, by the digits of their ids
     std::shared_ptr<Socket> Listener;
   };
