@@ -20,9 +20,10 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
         .Add(") AND ");
   if (search.InboundId) sql.Add("ci.inbound_id = ?", *search.InboundId);
   else
+    // Compared with i.id, as SQLite would otherwise look for it before the text.
     sql.Add(
-        "NOT EXISTS (SELECT 1 FROM client_inbounds AS earlier WHERE earlier.client_id = ci.client_id "
-        "AND earlier.inbound_id < ci.inbound_id)");
+        "NOT EXISTS (SELECT 1 FROM client_inbounds AS earlier WHERE earlier.client_id = c.id "
+        "AND earlier.inbound_id < i.id)");
   sql.Add(" ORDER BY ");
   if (!text.empty()) sql.Add(BestMatchFirst(handle, "c.email", text)).Add(", ");
   sql.Add("i.id IS NULL, i.id, c.id LIMIT ? OFFSET ?", search.Most, search.Offset);
