@@ -35,7 +35,8 @@ std::string FirstOfKinds(const Handle& handle, const std::string& select, std::i
   return fmt::format(
       "SELECT kind, name, CASE place WHEN 1 THEN members - LEAST(members, {0}) + 1 ELSE 1 END FROM "
       "(SELECT kind, COUNT(*) AS members, (ARRAY_AGG(name ORDER BY id))[:{0}] AS names FROM ({1}) AS one "
-      "GROUP BY kind) AS counted CROSS JOIN UNNEST(names) WITH ORDINALITY AS named(name, place) "
+      "WHERE kind <> 0 GROUP BY kind) AS counted CROSS JOIN UNNEST(names) WITH ORDINALITY AS named(name, "
+      "place) "
       "ORDER BY kind, place",
       most, select);
 }

@@ -20,6 +20,7 @@ std::string WideSumExpr(const Handle& handle, const std::string& a, const std::s
 // A query that counts the rows of another one by kind, and names the first `most` of each kind. `select` has
 // the columns id, kind and name. Each row of the result is a kind, a name, and how many rows it stands for.
 // Add these numbers up; the names of a kind are in the order of the ids, and there may be more than `most`.
+// Kind 0 is for rows that don't matter, which may be missing.
 std::string FirstOfKinds(const Handle& handle, const std::string& select, std::int64_t most);
 
 // The values of an integer column in all rows of a group, in any order and separated by commas.

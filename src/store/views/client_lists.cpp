@@ -61,14 +61,14 @@ class ClientQuery {
  public:
   static Result<ClientQuery> On(db::Handle& handle, const StateCriteria& criteria);
 
-  // "SELECT ... FROM clients AS c ... WHERE ..." with the conditions of the request.
-  Sql Select(const Sql& columns) const;
-  Sql SelectAll(const Sql& columns) const { return Sql().Add("SELECT ").Add(columns).Add(from_); }
+  // "SELECT c.id FROM clients AS c ... WHERE ..." with the conditions of the request.
+  Sql Select() const;
 
   void Apply(const ClientPageParams& params);
   bool IsFiltered() const { return !where_.Text.empty(); }
   Sql Order(const ClientPageParams& params) const;
 
+  // The state of the row `c` of clients.
   Sql StateOf() const;
 
  private:
@@ -82,6 +82,8 @@ class ClientQuery {
   // One of the columns contains the text; those with words also with letters like its own.
   void whereText(const std::string& wanted, const Columns& words, const Columns& keys);
   void whereState(const std::vector<std::string>& states);
+  // A condition: he has a quota, of which less than this is left.
+  Sql hasLeftLess(std::int64_t bytes) const;
   // A condition: no other inbound than these serves him. Those that are switched off serve nobody.
   Sql hasNoServerBut(const std::vector<std::int64_t>& inbounds) const;
   void whereFlag(const std::string& wish, const char* yes, const char* no, const std::string& condition);
@@ -89,21 +91,20 @@ class ClientQuery {
   db::Handle& handle_;
   const StateCriteria& criteria_;
   std::string used_;
-  Sql from_;
+  Sql told_;  // joins client_traffics AS ct with what masters have told, which used_ needs
   Sql where_;
 };
 
 Result<ClientQuery> ClientQuery::On(db::Handle& handle, const StateCriteria& criteria) {
   ClientQuery query(handle, criteria);
-  query.from_.Add(" FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email");
   const UnixMs oldest = criteria.Now - GlobalTrafficLifetime;
   const auto told =
       TRY(handle.Query<int>("SELECT 1 FROM client_global_traffics WHERE updated_at >= ? LIMIT 1", oldest));
   query.used_ = fmt::format("COALESCE({}, 0)", db::WideSumExpr(handle, "ct.up", "ct.down"));
   if (told.empty()) return query;
-  query.from_.Add(
+  query.told_.Add(
       " LEFT JOIN (SELECT email, MAX(up) AS up, MAX(down) AS down FROM client_global_traffics "
-      "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = c.email",
+      "WHERE updated_at >= ? GROUP BY email) AS g ON g.email = ct.email",
       oldest);
   query.used_ = db::WideSumExpr(handle, db::GreatestExpr(handle, "COALESCE(g.up, 0)", "COALESCE(ct.up, 0)"),
                                 db::GreatestExpr(handle, "COALESCE(g.down, 0)", "COALESCE(ct.down, 0)"));
@@ -115,20 +116,29 @@ Sql ClientQuery::StateOf() const {
   // The setting has no upper bound.
   const UnixMs soon = criteria_.Now + std::min(criteria_.ExpireDiff, db::LargestCounter / day) * day;
   return Sql()
-      .Add(fmt::format("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR "
-                       "(c.total_gb > 0 AND {0} >= c.total_gb) OR "
-                       "(NOT c.enable AND ct.{3}) THEN {1} WHEN NOT c.enable THEN {2} WHEN ",
-                       used_, int(State::Depleted), int(State::Deactive), EndedByLimits),
-           criteria_.Now)
+      .Add("CASE WHEN (c.expiry_time > 0 AND c.expiry_time <= ?) OR ", criteria_.Now)
+      .Add(hasLeftLess(1))
+      .Add(fmt::format(" OR (NOT c.enable AND c.email IN (SELECT email FROM client_traffics WHERE {})) "
+                       "THEN {} WHEN NOT c.enable THEN {} WHEN ",
+                       EndedByLimits, int(State::Depleted), int(State::Deactive)))
       .Add(hasNoServerBut(criteria_.Unserving))
-      .Add(fmt::format(" THEN {1} WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR "
-                       "(c.total_gb > 0 AND c.total_gb - {0} < ?) THEN {2} ELSE {3} END",
-                       used_, int(State::NoServer), int(State::Expiring), int(State::Active)),
-           soon, criteria_.TrafficDiff << 30);
+      .Add(fmt::format(" THEN {} WHEN (c.expiry_time > 0 AND c.expiry_time < ?) OR ", int(State::NoServer)),
+           soon)
+      .Add(hasLeftLess(criteria_.TrafficDiff << 30))
+      .Add(fmt::format(" THEN {} ELSE {} END", int(State::Expiring), int(State::Active)));
 }
 
-Sql ClientQuery::Select(const Sql& columns) const {
-  Sql sql = SelectAll(columns);
+// Lists those who have little left. To look up the traffic of each client would take longer than all else.
+Sql ClientQuery::hasLeftLess(std::int64_t bytes) const {
+  return Sql()
+      .Add("c.email IN (SELECT ct.email FROM client_traffics AS ct")
+      .Add(told_)
+      .Add(fmt::format(" WHERE ct.total > 0 AND ct.total - {} < ?)", used_), bytes);
+}
+
+Sql ClientQuery::Select() const {
+  Sql sql;
+  sql.Add("SELECT c.id FROM clients AS c LEFT JOIN client_traffics AS ct ON ct.email = c.email").Add(told_);
   if (IsFiltered()) sql.Add(" WHERE ").Add(where_);
   return sql;
 }
@@ -290,24 +300,26 @@ Result<std::vector<ClientSlim>> loadItems(db::Handle& handle, const std::vector<
 
 Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
                                  const StateCriteria& criteria) {
-  ClientsSummary summary;
+  ClientsSummary summary{.Total = TRY(CountClients(handle))};
   const auto add = [](const db::Row& row, std::int64_t& count, std::vector<std::string>& emails) {
     count += row.Integer(2);
     if (std::ssize(emails) < mostNamed) emails.emplace_back(row.Text(1));
   };
-  const Sql all =
-      clients.SelectAll(Sql().Add("c.id AS id, c.email AS name, ").Add(clients.StateOf()).Add(" AS kind"));
+  const Sql all = Sql()
+                      .Add("SELECT c.id AS id, c.email AS name, ")
+                      .Add(clients.StateOf())
+                      .Add(" AS kind FROM clients AS c");
   TRY(handle.Run(db::FirstOfKinds(handle, all.Text, mostNamed), all.Values, [&](const db::Row& row) {
     switch (State(row.Integer(0))) {
-      case State::Active: summary.Active += row.Integer(2); break;
+      case State::Active: break;
       case State::Depleted: add(row, summary.DepletedCount, summary.Depleted); break;
       case State::Expiring: add(row, summary.ExpiringCount, summary.Expiring); break;
       case State::Deactive: add(row, summary.DeactiveCount, summary.Deactive); break;
       case State::NoServer: add(row, summary.NoServerCount, summary.NoServer); break;
     }
   }));
-  summary.Total = summary.Active + summary.DepletedCount + summary.ExpiringCount + summary.DeactiveCount +
-                  summary.NoServerCount;
+  summary.Active = summary.Total - summary.DepletedCount - summary.ExpiringCount - summary.DeactiveCount -
+                   summary.NoServerCount;
   if (criteria.Online.empty()) return summary;
   for (auto& [email, count] : TRY((handle.Query<std::string, std::int64_t>(
            "SELECT email, COUNT(*) OVER () FROM clients WHERE enable AND " + db::In(handle, "email") +
@@ -322,7 +334,7 @@ Result<ClientsSummary> summarise(db::Handle& handle, const ClientQuery& clients,
 // Returns the ids of the page's clients. With a filter, also sets page.Filtered.
 Result<std::vector<std::int64_t>> findPage(db::Handle& handle, const ClientQuery& clients,
                                            const ClientPageParams& params, ClientPageResponse& page) {
-  Sql sql = clients.Select(Sql().Add("c.id")).Add(clients.Order(params));
+  Sql sql = clients.Select().Add(clients.Order(params));
   const auto skipped = [&](std::int64_t count) {
     return page.Page - 1 < (count + page.PageSize - 1) / page.PageSize ? (page.Page - 1) * page.PageSize
                                                                        : count;

@@ -43,7 +43,9 @@ class ClientPageTest : public test::StoreTest {
     const auto id = db::Insert(Database(), client);
     ASSERT_TRUE(id) << id.error().Text;
     if (!used) return;
-    ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Enable = true, .Email = client.Email, .Up = *used}));
+    ASSERT_TRUE(db::Insert(
+        Database(),
+        ClientTraffic{.Enable = true, .Email = client.Email, .Up = *used, .Total = client.TotalGB}));
   }
   store::ClientPageResponse page(const store::ClientPageParams& params) {
     const auto page = store::ListPaged(Database(), params, Criteria);
@@ -324,7 +326,8 @@ std::int64_t usedBy(const Listed& client) {
 }
 
 std::string stateOf(const Listed& client, UnixMs now) {
-  const std::int64_t left = client.TotalGB > 0 ? client.TotalGB - usedBy(client) : db::LargestCounter;
+  const bool hasQuota = client.Traffic && client.TotalGB > 0;
+  const std::int64_t left = hasQuota ? client.TotalGB - usedBy(client) : db::LargestCounter;
   const UnixMs end = client.ExpiryTime > 0 ? client.ExpiryTime : db::LargestCounter;
   const bool wasEnded = client.Traffic && !client.Traffic->EndedBy.empty();
   if (left <= 0 || end <= now || (!client.Enable && wasEnded)) return "depleted";
@@ -383,6 +386,7 @@ class ManyClientsTest : public ClientPageTest {
         traffics.push_back({.Email = email,
                             .Up = std::array{0L, 0L, 5L, gigabyte}[i / 60 % 4],
                             .Down = i % 2,
+                            .Total = clients.back().TotalGB,
                             .EndedBy = i % 5 ? "" : "quota",
                             .LastOnline = i / 100});
     }
