@@ -1,4 +1,4 @@
-// The calls that changes make to the rooms above, after their commit and on any thread.
+// The calls that changes make to the rooms above, on any thread. All but CutsOff follow their commit.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,7 @@
 
 #include "base/result.h"
 #include "core/owed.h"
+#include "store/inbounds/earlier.h"
 
 namespace changes {
 
@@ -40,6 +41,9 @@ struct Hooks {
 
   // Like InvalidateSubData, but far cheaper, after a change of nothing but one inbound's entries.
   std::function<void(std::int64_t inboundId)> InvalidateSubClients = [](std::int64_t) {};
+
+  // Decides for store::NoteChange.
+  store::CutsOff CutsOff = [](auto&, auto&) { return false; };
 
   // Makes open pages load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};

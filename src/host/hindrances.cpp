@@ -32,7 +32,7 @@ void Hindrances::Look() {
   const auto looked = [&]() -> Result<void> {
     TRY(lookAtCore(seen));
     TRY(lookAtNodes(seen));
-    seen.NeedUpdateSince = TRY(needUpdateSince());
+    seen.Refused = TRY(appsRefusedForCertificates());
     return {};
   };
   // What was seen last goes on to count while the database can't be read.
@@ -90,15 +90,15 @@ Result<void> Hindrances::lookAtNode(const Node& node, const NodeService& service
   return {};
 }
 
-Result<std::unordered_map<std::int64_t, UnixMs>> Hindrances::needUpdateSince() {
+Result<Hindrances::RefusedApps> Hindrances::appsRefusedForCertificates() {
   const UnixMs now = clock_();
   if (!IsRecent(now, certificatesReadAt_, betweenCertificates)) {
-    needUpdateSince_.clear();
+    refused_.clear();
     for (const Inbound& inbound : TRY(store::GetShownCertificates(sources_.Database)))
-      if (const UnixMs since = AppsNeedUpdateSince(inbound, now)) needUpdateSince_[inbound.Id] = since;
+      if (auto told = RefusedSinceTold(inbound, now); !told.empty()) refused_[inbound.Id] = std::move(told);
     certificatesReadAt_ = now;
   }
-  return needUpdateSince_;
+  return refused_;
 }
 
 std::vector<std::int64_t> Hindrances::Unserving() const {
@@ -130,7 +130,8 @@ Result<std::unordered_map<std::string, ClientService>> Hindrances::ServicesOf(
     for (auto& [email, client] : stored) {
       for (ServiceFacts::Place& place : client.Facts.Places) {
         place.Hindrance = ValueIn(seen->Inbounds, place.Inbound).value_or("");
-        place.NeedsUpdateSince = ValueIn(seen->NeedUpdateSince, place.Inbound).value_or(0);
+        if (const auto refused = seen->Refused.find(place.Inbound); refused != seen->Refused.end())
+          place.Refused.insert(place.Refused.end(), refused->second.begin(), refused->second.end());
       }
       client.Facts.IsBeyondIPs = beyondIPs.contains(email) || seen->BeyondIPs.contains(email);
     }

@@ -57,9 +57,12 @@ class Hindrances {
   std::set<std::string> BeyondIPs() const;
 
  private:
+  // By inbound id, when they were told of the certificate that they know.
+  using RefusedApps = std::unordered_map<std::int64_t, std::vector<ToldPeriod>>;
+
   struct Seen {
     std::unordered_map<std::int64_t, std::string_view> Inbounds;  // what hinders them, by id
-    std::unordered_map<std::int64_t, UnixMs> NeedUpdateSince;  // by inbound id, see ServiceFacts
+    RefusedApps Refused;
     std::set<std::string> BeyondIPs;  // on nodes
     host::Troubles Troubles;  // of nodes
   };
@@ -67,7 +70,7 @@ class Hindrances {
   Result<void> lookAtCore(Seen& seen);
   Result<void> lookAtNodes(Seen& seen) const;
   Result<void> lookAtNode(const Node& node, const NodeService& service, Seen& seen) const;
-  Result<std::unordered_map<std::int64_t, UnixMs>> needUpdateSince();
+  Result<RefusedApps> appsRefusedForCertificates();
   static void note(std::string_view hindrance, const std::vector<std::int64_t>& inbounds, Seen& seen);
 
   const Sources sources_;
@@ -76,7 +79,7 @@ class Hindrances {
 
   // Only Look uses them.
   int stopped_ = 0;  // looks in a row without a running core
-  std::unordered_map<std::int64_t, UnixMs> needUpdateSince_;
+  RefusedApps refused_;
   UnixMs certificatesReadAt_ = 0;
 };
 

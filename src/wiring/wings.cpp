@@ -5,6 +5,7 @@
 #include "core/template/dns.h"
 #include "store/condition.h"
 #include "store/nodes/data_id.h"
+#include "subscription/links/agreement.h"
 #include "subscription/routing/payload.h"
 #include "subscription/xray/client_template.h"
 
@@ -56,6 +57,8 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
                .BookTraffic = [this] { bookTraffic(); },
                .InvalidateSubData = [this] { Subscriptions.Inbounds.PurgeAll(); },
                .InvalidateSubClients = [this](std::int64_t id) { Subscriptions.Inbounds.PurgeClientsOf(id); },
+               .CutsOff = [](auto& told,
+                             auto& now) { return !subscription::DisagreementsAfter(told, now).empty(); },
                .NotifyPages = hooks.NotifyPages,
                .ResetMtprotoQuotas = [this](auto& emails) { Servers.MtprotoSync.ResetQuotas(emails); },
                .ResetAllMtprotoQuotas = [this] { Servers.MtprotoSync.ResetAllQuotas(); },

@@ -243,6 +243,7 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {kiel},
        {"oldSubscription", "oldSubscription", "", "⚠️ The app has to update the subscription",
         "The app has to update the subscription"}},
+      {"bylink", {kiel}, {"oldLink", "oldLink", "", "⚠️ Needs a new link", "Needs a new link"}},
       {"newcomer", {rome}, {"", "", "", "", "Enabled"}},
       {"ownhash", {bonn}, {"", "", "", "", "Enabled"}},
       {"devices",
@@ -260,6 +261,8 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   execute("UPDATE inbounds SET certificates = ? WHERE id = ?",
           fmt::format(R"([{{"notAfter":{},"needsUpdateSince":{}}}])", Now + 1, Now), kiel);
   execute("UPDATE clients SET created_at = 1 WHERE email <> 'newcomer'");
+  execute("UPDATE client_inbounds SET created_at = (SELECT created_at FROM clients WHERE id = client_id)");
+  execute("UPDATE client_traffics SET last_sub_fetch = 1 WHERE email IN ('certificate', 'renewed')");
   execute("UPDATE clients SET expiry_time = 1 WHERE email = 'ended'");
   execute("UPDATE clients SET total_gb = 1 WHERE email = 'usedup'");
   execute("UPDATE client_traffics SET up = 1 WHERE email = 'usedup'");
@@ -311,6 +314,81 @@ TEST_P(ToldServiceTest, AppsTellItInTheLanguageOfTheBots) {
   addClient("disabled", {addInbound("home")});
   execute("UPDATE clients SET enable = FALSE");
   EXPECT_EQ(told("disabled").App, "Ausgeschaltet");
+}
+
+TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
+  constexpr UnixMs hour = 3'600'000;
+  const std::int64_t web = addInbound("web", 0), other = addInbound("other", 0);
+  const auto edit = [&](const json::object& changes) {
+    json::object inbound = Get(fmt::format("/inbounds/get/{}", web)).at("obj").as_object();
+    for (const auto& [key, value] : changes) inbound[key] = value;
+    const std::string path = fmt::format("/inbounds/{}/voided", web);
+    const bool isVoid = !Post(path, inbound).at("obj").as_array().empty();
+    EXPECT_EQ(Post(fmt::format("/inbounds/update/{}", web), inbound).at("success"), true);
+    return isVoid;
+  };
+  const auto bulk = [&](const char* path, std::int64_t inbound) {
+    EXPECT_EQ(Post(path, {{"emails", {"app", "link"}}, {"inboundIds", {inbound}}}).at("success"), true);
+    return true;
+  };
+  const auto fetch = [&] {
+    execute("UPDATE client_traffics SET last_sub_fetch = ? WHERE email = 'app'", Now);
+    return true;
+  };
+  const auto connect = [&] {
+    execute("UPDATE client_traffics SET last_online = ? WHERE email = 'link'", Now);
+    return true;
+  };
+  const auto bringAnew = [&] {
+    const std::string exported = WrittenJson(Get("/clients/export").at("obj"));
+    for (const char* email : {"app", "link"})
+      EXPECT_EQ(Post(fmt::format("/clients/del/{}", email)).at("success"), true);
+    EXPECT_EQ(Post("/clients/import", {{"data", exported}}).at("success"), true);
+    return true;
+  };
+  addClient("app", {web});
+  addClient("link", {web});
+  fetch();
+  const struct {
+    const char* What;
+    std::function<bool()> Do;
+    std::string App, Link;
+  } steps[] = {
+      {"another name",
+       [&] {
+         return !edit({{"remark", "shop"}});
+       }},
+      {"another port",
+       [&] {
+         return edit({{"port", 2000}});
+       },
+       "oldSubscription", "oldLink"},
+      {"the former port",
+       [&] {
+         return edit({{"port", 1001}});
+       }},
+      {"a third one",
+       [&] {
+         return edit({{"port", 3000}});
+       },
+       "oldSubscription", "oldLink"},
+      {"the app updates", fetch, "", "oldLink"},
+      {"the new link is used", connect},
+      {"one more server", [&] { return bulk("/clients/bulkAttach", other); }},
+      {"the first one is taken away", [&] { return bulk("/clients/bulkDetach", web); }, "oldSubscription",
+       "oldLink"},
+      {"another app update", fetch, "", "oldLink"},
+      {"the next link is used", connect},
+      {"an import", bringAnew},
+  };
+  for (const auto& [what, act, app, link] : steps) {
+    Now += hour;
+    EXPECT_TRUE(act()) << what;
+    EXPECT_EQ(told("app").List, app) << what;
+    EXPECT_EQ(told("link").List, link) << what;
+  }
+  addClient("new", {web});
+  EXPECT_EQ(told("new").List, "");
 }
 
 TEST_ON_BOTH_ENGINES(ToldServiceTest);

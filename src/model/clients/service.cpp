@@ -7,7 +7,10 @@ namespace {
 using Place = ServiceFacts::Place;
 
 constexpr std::string_view ofServers[] = {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut,
-                                          Hindrance::OldSubscription};
+                                          Hindrance::OldSubscription, Hindrance::OldLink};
+
+// What is cut off may go on for as long. Then the core has ended what was idle.
+constexpr UnixMs outliving = 5 * 60'000;
 
 // Returns what keeps him from being served anywhere, whatever his servers do.
 std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
@@ -20,9 +23,32 @@ std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   return std::ranges::none_of(facts.Places, &Place::Enable) ? Hindrance::InboundOff : "";
 }
 
-std::string_view hindranceAt(const Place& place, UnixMs lastFetch) {
-  if (!place.Hindrance.empty()) return place.Hindrance;
-  return place.NeedsUpdateSince > lastFetch ? Hindrance::OldSubscription : "";
+enum class Knowledge { Good, Void, None };
+
+// Returns what a client's apps know of one of his inbounds. Whoever never fetches a subscription was sent his
+// links, the latest of them before he was online.
+Knowledge knowledgeOf(const Place& place, const ServiceFacts& facts) {
+  const UnixMs told =
+      facts.LastSubFetch ? facts.LastSubFetch : std::max(facts.CreatedAt, facts.LastOnline - outliving);
+  if (place.Since > told) return Knowledge::None;
+  const auto isThen = [&](const ToldPeriod& one) { return one.Has(told); };
+  return std::ranges::any_of(place.Refused, isThen) ? Knowledge::Void : Knowledge::Good;
+}
+
+// Returns the client's inbounds for which his apps need new links, though the servers are well. One that they
+// don't know yet is none of them as long as they can use another.
+std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts) {
+  std::vector<const Place*> outdated, unknown;
+  bool hasGood = facts.HasOtherServers;
+  for (const Place& place : facts.Places) {
+    if (!place.Enable || !place.Hindrance.empty()) continue;
+    const Knowledge knowledge = knowledgeOf(place, facts);
+    hasGood |= knowledge == Knowledge::Good;
+    if (knowledge == Knowledge::Void) outdated.push_back(&place);
+    if (knowledge == Knowledge::None) unknown.push_back(&place);
+  }
+  if (!hasGood) outdated.insert(outdated.end(), unknown.begin(), unknown.end());
+  return outdated;
 }
 
 }  // namespace
@@ -31,7 +57,7 @@ std::span<const Field> Hindrance::Fields() {
   static constexpr Field fields[] = {
       Key<&Hindrance::Reason>("reason").Means(
           "ended, usedUp, off, noServer, inboundOff, beyondIps, coreStopped, serverAway, leftOut, "
-          "oldSubscription or beyondDevices"),
+          "oldSubscription, oldLink or beyondDevices"),
       Key<&Hindrance::Inbounds>("inbounds").Means("where it holds; missing: wherever he is").OmitEmpty(),
   };
   return fields;
@@ -44,10 +70,12 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   ClientService service{.IsServed = facts.HasOtherServers};
   std::vector<Hindrance> atServers;
   for (const std::string_view reason : ofServers) atServers.push_back({std::string(reason)});
+  const std::vector<const Place*> outdated = outdatedPlaces(facts);
+  const std::string_view old = facts.LastSubFetch ? Hindrance::OldSubscription : Hindrance::OldLink;
   for (const Place& place : facts.Places) {
     if (!place.Enable) continue;
-    const std::string_view reason = hindranceAt(place, facts.LastSubFetch);
-    service.IsServed |= reason.empty() || reason == Hindrance::OldSubscription;
+    service.IsServed |= place.Hindrance.empty();
+    const std::string_view reason = std::ranges::count(outdated, &place) ? old : place.Hindrance;
     for (Hindrance& hindrance : atServers)
       if (hindrance.Reason == reason) hindrance.Inbounds.push_back(place.Inbound);
   }

@@ -10,6 +10,7 @@
 
 #include "base/json/fields.h"
 #include "base/time/time.h"
+#include "model/told_period.h"
 
 // Something that keeps a client from being served as he should be.
 struct Hindrance {
@@ -50,9 +51,10 @@ inline constexpr ReasonSpan ReasonSpans[] = {
     {Hindrance::CoreStopped, "the core of his server has stopped", "it runs"},
     {Hindrance::ServerAway, "the node doesn't answer", "it answers"},
     {Hindrance::LeftOut, "the core can't serve the inbound", "it serves it"},
-    {Hindrance::OldSubscription, "the inbound refuses what his apps were told",
-     "they update the subscription"},
-    {Hindrance::OldLink, "the same, for whoever never fetches a subscription", "he connects with a new link"},
+    {Hindrance::OldSubscription, "the inbound refuses what his apps were told, or he was moved to others",
+     "they update the subscription, or the change is taken back"},
+    {Hindrance::OldLink, "the same, for whoever never fetches a subscription",
+     "he connects, or the change is taken back"},
     {Hindrance::BeyondDevices, "a device was refused for want of a place", "it gets one, or asks no more"},
     {Hindrance::UnnamedDevice, "an app was refused, as it names no device",
      "he uses another, or it asks no more"},
@@ -71,7 +73,8 @@ struct ServiceFacts {
     std::int64_t Inbound = 0;
     bool Enable = false;
     std::string_view Hindrance;  // CoreStopped, ServerAway, LeftOut or ""
-    UnixMs NeedsUpdateSince = 0;  // it refuses apps whose last update was before
+    UnixMs Since = 0;  // he is there
+    std::vector<ToldPeriod> Refused;  // whoever was told of the inbound then can't connect
   };
 
   bool Enable = false;
@@ -79,7 +82,9 @@ struct ServiceFacts {
   UnixMs ExpiryTime = 0;
   std::int64_t Total = 0;
   std::int64_t Used = 0;
-  UnixMs LastSubFetch = 0;
+  UnixMs CreatedAt = 0;
+  UnixMs LastOnline = 0;  // 0: never
+  UnixMs LastSubFetch = 0;  // 0: never
   std::vector<Place> Places;
   bool HasOtherServers = false;  // his subscription has links of servers elsewhere
   bool IsBeyondIPs = false;

@@ -20,9 +20,13 @@ std::span<const Field> StoredCertificate::Fields() {
   static const std::vector<Field> fields = [] {
     const std::span<const Field> served = ServedCertificate::Fields();
     std::vector<Field> fields(served.begin(), served.end());
+    fields.push_back(Key<&StoredCertificate::NeedsUpdateFrom>("needsUpdateFrom")
+                         .OmitEmpty()
+                         .Means("Unix time in milliseconds; see needsUpdateSince"));
     fields.push_back(Key<&StoredCertificate::NeedsUpdateSince>("needsUpdateSince")
                          .OmitEmpty()
-                         .Means("Unix time in milliseconds; apps whose last update was before refuse it"));
+                         .Means("Unix time in milliseconds; apps refuse it whose last update was before, but "
+                                "not before needsUpdateFrom"));
     return fields;
   }();
   return fields;
@@ -40,9 +44,15 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
     StoredCertificate& next = stored.emplace_back(StoredCertificate{one});
     if (stored.size() > before.size()) continue;
     const StoredCertificate& last = before[stored.size() - 1];
-    const bool isAccepted =
-        next.Sha256 == last.Sha256 || (isAcceptedByItself(last, now) && isAcceptedByItself(next, now));
-    next.NeedsUpdateSince = isAccepted ? last.NeedsUpdateSince : now;
+    const bool isAccepted = isAcceptedByItself(next, now);
+    if (next.Sha256 == last.Sha256 || (isAccepted && isAcceptedByItself(last, now))) {
+      next.NeedsUpdateFrom = last.NeedsUpdateFrom;
+      next.NeedsUpdateSince = last.NeedsUpdateSince;
+    } else {
+      // Apps were told the hash of the last one only once it had ended.
+      next.NeedsUpdateFrom = isAccepted && last.IsTrusted ? last.NotAfter : 0;
+      next.NeedsUpdateSince = now;
+    }
     next.Earlier = last.Earlier;
     next.Earlier.insert(next.Earlier.begin(), last.Sha256);
     std::erase(next.Earlier, next.Sha256);
@@ -51,11 +61,11 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
   inbound.Certificates.Text = stored.empty() ? "" : ToJson(stored).Text;
 }
 
-UnixMs AppsNeedUpdateSince(const Inbound& inbound, UnixMs now) {
-  UnixMs since = 0;
+std::vector<ToldPeriod> RefusedSinceTold(const Inbound& inbound, UnixMs now) {
+  std::vector<ToldPeriod> periods;
   for (const StoredCertificate& one : storedOf(inbound)) {
-    const bool hasEnded = one.IsTrusted && one.NotAfter <= now;
-    since = std::max({since, one.NeedsUpdateSince, hasEnded ? one.NotAfter : 0});
+    if (one.NeedsUpdateSince) periods.push_back({one.NeedsUpdateFrom, one.NeedsUpdateSince});
+    if (one.IsTrusted && one.NotAfter <= now) periods.push_back({0, one.NotAfter});
   }
-  return since;
+  return periods;
 }

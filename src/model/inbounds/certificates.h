@@ -2,11 +2,13 @@
 #pragma once
 
 #include "model/inbounds/inbound.h"
+#include "model/told_period.h"
 #include "net/served_certificates.h"
 
 // What is stored of a certificate.
 struct StoredCertificate : net::ServedCertificate {
-  // Apps whose last update was before refuse it, as they haven't been told of it. 0 if there are none.
+  // Apps whose last update was in between refuse it, as they were told of another one. 0 if there are none.
+  UnixMs NeedsUpdateFrom = 0;
   UnixMs NeedsUpdateSince = 0;
 
   static std::span<const Field> Fields();
@@ -20,6 +22,6 @@ std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound);
 // it.
 void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>& shown, UnixMs now);
 
-// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. Returns since
-// when the server shows one that they accept only after an update of their subscription; 0 if they need none.
-UnixMs AppsNeedUpdateSince(const Inbound& inbound, UnixMs now);
+// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. Returns when
+// those were told of the inbound who refuse what its server shows now.
+std::vector<ToldPeriod> RefusedSinceTold(const Inbound& inbound, UnixMs now);

@@ -249,6 +249,14 @@ Result<void> Application::markDirty() {
   return store::MarkNodeDirty(write_, context_.NodeId);
 }
 
+// Notes whom the node has cut off by changing its inbounds.
+Result<void> noteChanges(store::Write& write, const MergePlan& plan, const store::CutsOff& cutsOff) {
+  for (const Inbound& before : plan.Here.Inbounds)
+    if (std::ranges::count(plan.Seen, before.Id, &SeenInbound::InboundId))
+      TRY(store::NoteChange(write, before, TRY(store::GetInbound(write, before.Id)), cutsOff));
+  return {};
+}
+
 // Joins the lists whose keys become equal.
 Tree renameKeys(const Tree& tree, const std::function<std::string(const std::string&)>& nameOf) {
   std::map<std::string, std::unordered_set<std::string>> known;
@@ -302,6 +310,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
       write.MustLast = !plan.OnlyCounts();
       Application application(write, sources_, context, report, plan);
       TRY(application.Run());
+      if (plan.IsVisible) TRY(noteChanges(write, plan, hooks_.CutsOff));
       switchesHere = application.SwitchesHere();
       removesRules = application.RemovesRules();
       outcome.HasChanged = true;

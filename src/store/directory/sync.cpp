@@ -300,9 +300,11 @@ std::vector<ClientInbound> Sync::wantedLinks(const Part& part) const {
   std::vector<ClientInbound> links;
   Ids seen;
   for (const Client& client : part.Clients) {
-    const std::int64_t id = rows_.at(client.Email).Id;
-    if (seen.insert(id).second)
-      links.push_back({id, part.InboundId, client.Flow, part.HasOwnKeys ? client.Password : "", write_.Now});
+    const ClientRecord& row = rows_.at(client.Email);
+    // Whoever is new here, as after an import, wasn't moved.
+    const UnixMs since = stored_.contains(client.Email) ? write_.Now : std::min(row.CreatedAt, write_.Now);
+    if (seen.insert(row.Id).second)
+      links.push_back({row.Id, part.InboundId, client.Flow, part.HasOwnKeys ? client.Password : "", since});
   }
   return links;
 }

@@ -117,7 +117,8 @@ Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
 Result<void> DeleteInbound(Write& write, std::int64_t id) {
   TRY(DetachInbound(write, id));
   TRY(write.Execute("DELETE FROM inbounds WHERE id = ?", id));
-  TRY(write.Execute("DELETE FROM node_pending_inbound_resets WHERE inbound_id = ?", id));
+  for (const char* table : {"node_pending_inbound_resets", "earlier_inbounds"})
+    TRY(write.Execute(fmt::format("DELETE FROM {} WHERE inbound_id = ?", table), id));
   TRY(DeleteHosts(write, "inbound_id = ?", id));
   return leaveBalancers(write, id);
 }

@@ -196,6 +196,13 @@ Result<void> extendAlerts(db::Handle& transaction) {
       std::string(before));
 }
 
+// Attachments were also written anew without a move, as by an import. So nobody counts as moved before.
+Result<void> forgetMoves(db::Handle& transaction) {
+  return transaction.Execute(
+      "UPDATE client_inbounds SET created_at = "
+      "COALESCE((SELECT created_at FROM clients WHERE id = client_id), 0)");
+}
+
 constexpr Migration migrations[] = {
     {"Shadowsocks2022ServerKeys", renewShadowsocks2022Keys, ""},
     {"UsualStreamNames", normalizeStreams, ""},
@@ -208,6 +215,7 @@ constexpr Migration migrations[] = {
     {"CertificatesOfTuic", noteTuicCertificates, "2026-12-29"},
     {"AlertsOfDisturbances", extendAlerts, "2026-12-29"},
     {"SwitchedOff", noteSwitchedOff, "2026-12-30"},
+    {"NoMoves", forgetMoves, "2026-12-30"},
 };
 
 // What a version leaves in history_of_seeders, in place of all others' marks: the mark of the version before,

@@ -6,6 +6,7 @@
 #include "db/schema.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/earlier.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
 #include "model/node.h"
@@ -48,7 +49,7 @@ std::span<const db::Table* const> Tables() {
                   ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
                   OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
                   ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, SyncMark, ApiToken,
-                  HistoryOfSeeders, TrafficReceipt, MadeChange>();
+                  HistoryOfSeeders, TrafficReceipt, MadeChange, EarlierInbound>();
 }
 
 Result<void> PrepareSchema(db::Database& database) {

@@ -2,9 +2,11 @@
 
 #include <unordered_set>
 
+#include "base/maps.h"
 #include "db/record.h"
 #include "model/inbounds/settings.h"
 #include "model/traffic/client.h"
+#include "store/inbounds/earlier.h"
 #include "store/traffic/counters.h"
 
 namespace store {
@@ -19,12 +21,14 @@ Sql HasOtherServers(UnixMs now) {
 Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     db::Handle& handle, const std::vector<std::string>& emails, UnixMs now) {
   std::unordered_map<std::string, StoredService> services;
+  const auto refused = TRY(VoidPeriods(handle));
   Sql sql;
   sql.Add("SELECT c.email, c.sub_id, c.enable, c.expiry_time, c.total_gb, c.created_at, ")
       .Add(HasOtherServers(now))
       .Add(
           ", c.limit_hwid > 0 AND c.limit_hwid <= (SELECT COUNT(*) FROM client_hwids AS device "
-          "WHERE device.sub_id = c.sub_id), COALESCE(i.id, 0), COALESCE(i.enable, FALSE) FROM clients AS c "
+          "WHERE device.sub_id = c.sub_id), COALESCE(i.id, 0), COALESCE(i.enable, FALSE), "
+          "COALESCE(ci.created_at, 0) FROM clients AS c "
           "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
           "ON i.id = ci.inbound_id WHERE " +
               db::In(handle, "c.email") + " ORDER BY i.id",
@@ -35,9 +39,10 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     ServiceFacts::Place place;
     int column = 1;
     const auto next = [&](auto&... members) { (db::ReadColumn(row, column++, members), ...); };
-    next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.LastSubFetch,
-         facts.HasOtherServers, service.HasAllDevices, place.Inbound, place.Enable);
-    if (place.Inbound != 0) facts.Places.push_back(place);
+    next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.CreatedAt, facts.HasOtherServers,
+         service.HasAllDevices, place.Inbound, place.Enable, place.Since);
+    place.Refused = ValueIn(refused, place.Inbound).value_or(std::vector<ToldPeriod>());
+    if (place.Inbound != 0) facts.Places.push_back(std::move(place));
   }));
   // Whoever has used up his quota by what a master has told is ended by the charge.
   for (const ClientTraffic& traffic :
@@ -46,7 +51,8 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     if (service == services.end()) continue;
     service->second.Facts.Used = UsedTraffic(traffic.Up, traffic.Down);
     service->second.Facts.EndedBy = traffic.EndedBy;
-    service->second.Facts.LastSubFetch = std::max(service->second.Facts.LastSubFetch, traffic.LastSubFetch);
+    service->second.Facts.LastOnline = traffic.LastOnline;
+    service->second.Facts.LastSubFetch = traffic.LastSubFetch;
   }
   return services;
 }

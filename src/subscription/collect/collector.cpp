@@ -183,7 +183,8 @@ Result<void> Collector::addService(Content& content, const std::vector<Subscribe
   if (!content.Service.IsServed) return {};
   std::set<std::int64_t> hindered;
   for (const Hindrance& one : content.Service.Hindrances)
-    if (one.Reason != Hindrance::OldSubscription) hindered.insert(one.Inbounds.begin(), one.Inbounds.end());
+    if (one.Reason != Hindrance::OldSubscription && one.Reason != Hindrance::OldLink)
+      hindered.insert(one.Inbounds.begin(), one.Inbounds.end());
   for (const std::int64_t id : hindered)
     if (const auto inbound = sources_.Inbounds.Get(id))
       content.HinderedServers.push_back((*inbound)->Row.Remark.empty() ? (*inbound)->Row.Tag

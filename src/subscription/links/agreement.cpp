@@ -6,6 +6,7 @@
 #include "model/protocols/client_values.h"
 #include "model/protocols/shadowsocks.h"
 #include "subscription/collect/client_side.h"
+#include "subscription/collect/reach.h"
 #include "subscription/collect/shareable_stream.h"
 #include "subscription/links/parameters.h"
 #include "subscription/links/protocol_links.h"
@@ -35,6 +36,12 @@ Appearance appearanceOf(const Inbound& inbound) {
 
 // Values that an app chooses for itself, or that the server takes as they come.
 constexpr std::string_view ownChoices[] = {"authority", "mtu", "tti"};
+
+// Apps know the port of the inbound or proxy in front of one that only this machine reaches.
+Values portOf(const Appearance& shown) {
+  const Inbound& inbound = shown.Seen.Inbound->Row;
+  return {ListenIsInternalOnly(inbound.Listen) ? "" : std::to_string(inbound.Port)};
+}
 
 Values transportOf(const Appearance& shown) {
   std::string text;
@@ -89,7 +96,7 @@ struct Part {
 
 constexpr Part parts[] = {
     {"protocol", [](const Appearance& shown) { return Values{shown.Seen.Inbound->Row.Protocol}; }},
-    {"port", [](const Appearance& shown) { return Values{std::to_string(shown.Seen.Inbound->Row.Port)}; }},
+    {"port", portOf},
     {"transport", transportOf},
     {"security", securityOf},
     {"keys", keysOf},

@@ -8,6 +8,7 @@
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
+#include "store/inbounds/earlier.h"
 
 namespace {
 
@@ -351,7 +352,11 @@ TEST_P(BulkTest, ClientsGetTheNewDomainOfTheirInboundWithTheirOldKeys) {
                   with(Named("bob"), [&](Client& bob) { bob.Secret = secret("2", "new.example"); })});
   const auto other = AddInbound({.Protocol = "mtproto"}, {StoredClient(chat, "ann")});
   const auto web = AddInbound({.Protocol = "vless"}, {Named("carl")});
+  const std::vector<ToldPeriod> before{{0, Now}};
   EXPECT_TRUE(bulk().GiveDomain(chat));
+  ++Now;
+  EXPECT_TRUE(bulk().GiveDomain(chat)) << "again, which cuts off nobody";
+  EXPECT_EQ(store::VoidPeriods(Database()).value()[chat], before);
   for (const auto inbound : {chat, other})
     EXPECT_EQ(StoredClient(inbound, "ann").Secret, secret("1", "new.example"));
   EXPECT_EQ(record("ann").Secret, secret("1", "new.example"));

@@ -77,26 +77,29 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
   const net::KeyPair wider = net::SelfSigned({"d.example", "a.example", "b.example", "c.example"}).value();
   const test::TrustedCertificate authority(
       {authoritys_.CertificatePem + expired.CertificatePem + ends.CertificatePem + wider.CertificatePem, ""});
+  enum class Refused { None, All, ToldSinceEnd };
   const struct {
     const char* What;
     net::KeyPair Before;
     net::KeyPair After;
     bool IsUrgent = true;
-    bool NeedsUpdate = true;  // of the subscription, or the apps refuse it
+    Refused Apps = Refused::None;  // of those that were told of the old one
   } cases[] = {
-      {"an authority's in place of a self-signed one", own_, authoritys_},
-      {"a self-signed one in place of an authority's", authoritys_, own_},
-      {"another one that signs itself", own_, pairOf("a.example")},
-      {"the renewal of an expired one", expired, authoritys_},
-      {"the renewal of one that ends before the core reads the files", ends, authoritys_, true, false},
-      {"one more name, which apps may use at once", authoritys_, wider, true, false},
-      {"an ordinary renewal", wider, authoritys_, false, false},
+      {"an authority's in place of a self-signed one", own_, authoritys_, true, Refused::All},
+      {"a self-signed one in place of an authority's", authoritys_, own_, true, Refused::All},
+      {"another one that signs itself", own_, pairOf("a.example"), true, Refused::All},
+      {"the renewal of an expired one", expired, authoritys_, true, Refused::ToldSinceEnd},
+      {"the renewal of one that ends before the core reads the files", ends, authoritys_},
+      {"one more name, which apps may use at once", authoritys_, wider},
+      {"an ordinary renewal", wider, authoritys_, false},
   };
   std::int64_t port = 443;
-  for (const auto& [what, before, after, isUrgent, needsUpdate] : cases) {
+  for (const auto& [what, before, after, isUrgent, apps] : cases) {
     renew(before);
     const std::int64_t id = add(withTls(++port));
     EXPECT_THAT(follow(), IsEmpty()) << what;
+    std::vector<ToldPeriod> refused;
+    if (apps != Refused::None) refused = {{apps == Refused::All ? 0 : told(id).NotAfter, Now}};
     put("c.pem", after.CertificatePem);
     EXPECT_THAT(follow(), IsEmpty()) << what << ", whose key is still to come";
     EXPECT_EQ(told(id).Sha256, hashOf(before)) << what;
@@ -110,7 +113,7 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
     Router.Answer = answer;
     EXPECT_EQ(told(id).Sha256, hashOf(after)) << what;
     EXPECT_THAT(told(id).Earlier, ElementsAre(hashOf(before))) << what;
-    EXPECT_EQ(AppsNeedUpdateSince(StoredInbound(id), Now), needsUpdate ? Now : 0) << what;
+    EXPECT_EQ(RefusedSinceTold(StoredInbound(id), Now), refused) << what;
     EXPECT_THAT(follow(), IsEmpty()) << what;
     EXPECT_EQ(trouble(), "") << what;
     ASSERT_TRUE(Changes().Inbounds.DelInbound(id));

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr UnixMs now = 1'000'000;
+constexpr UnixMs never = -1'000;
 
 // "beyondIps, serverAway 1 2 (served)"
 std::string told(const ServiceFacts& facts) {
@@ -44,12 +45,63 @@ TEST(ClientServiceTest, TellsWhatKeepsAClientFromBeingServed) {
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true}}}, "leftOut 1 (served)"},
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true, Hindrance::CoreStopped}}},
        "coreStopped 2, leftOut 1"},
-      {{.Enable = true, .LastSubFetch = 6, .Places = {{1, true, "", 7}}}, "oldSubscription (served)"},
-      {{.Enable = true, .LastSubFetch = 8, .Places = {{1, true, "", 7}}}, " (served)"},  // he has updated
       {{.Enable = true, .Places = well, .IsBeyondIPs = true, .IsBeyondDevices = true},
        "beyondIps, beyondDevices (served)"},
   };
   for (const auto& [facts, expected] : cases) EXPECT_EQ(told(facts), expected);
+}
+
+TEST(ClientServiceTest, OnlyWhoseAppsAreCutOffIsToldOfIt) {
+  constexpr UnixMs minute = 60'000, changed = 100 * minute;
+  using Place = ServiceFacts::Place;
+  const std::vector<ToldPeriod> before = {{0, changed}}, meanwhile = {{changed, changed + minute}};
+  const std::vector<Place> edited = {{1, true, "", minute, before}},
+                           takenBack = {{1, true, "", minute, meanwhile}}, moved = {{2, true, "", changed}},
+                           another = {{1, true, "", minute}, moved[0]};
+  const struct {
+    const char* Who;
+    std::vector<Place> Places;
+    UnixMs Fetched, Online;  // minutes after the change; `never` for whoever hasn't
+    const char* Expected = "";
+    bool HasOtherServers = false;
+  } cases[] = {
+      {"an app that updated before the port changed", edited, -1, 9, "oldSubscription"},
+      {"one that has updated since", edited, 0, -1},
+      {"whoever has only links", edited, never, -50, "oldLink"},
+      {"whoever has yet to use his link", edited, never, never, "oldLink"},
+      {"a connection that outlives the change", edited, never, 4, "oldLink"},
+      {"whoever connects by the new link", edited, never, 6},
+      {"whoever knows the port that is used again", takenBack, -1, -1},
+      {"whoever fetched before it was used again", takenBack, 0, 0, "oldSubscription"},
+      {"whoever has another inbound that is as it was",
+       {{1, true}, {2, true, "", 0, before}},
+       -1,
+       -1,
+       "oldSubscription 2"},
+
+      {"whoever was moved to another server", moved, -1, 9, "oldSubscription"},
+      {"and has updated", moved, 1, -1},
+      {"whoever was moved, and has only links", moved, never, 0, "oldLink"},
+      {"and connects by the new one", moved, never, 6},
+      {"whoever got one more server", another, -1, -1},
+      {"and only that one is switched on", {{1, false, "", minute}, moved[0]}, -1, -1, "oldSubscription"},
+      {"and the other one has changed", {edited[0], moved[0]}, -1, -1, "oldSubscription"},
+      {"whoever was moved, and has servers elsewhere", moved, -1, -1, "", true},
+      {"whoever was moved before he has used his link", moved, never, never, "oldLink"},
+  };
+  const auto at = [&](UnixMs minutes) { return minutes == never ? 0 : changed + minutes * minute; };
+  EXPECT_EQ(told({.Enable = true, .CreatedAt = changed, .Places = {{1, true, "", changed, before}}}),
+            " (served)")
+      << "whoever came after the change";
+  for (const auto& [who, places, fetched, online, expected, hasOthers] : cases)
+    EXPECT_EQ(told({.Enable = true,
+                    .CreatedAt = minute,
+                    .LastOnline = at(online),
+                    .LastSubFetch = at(fetched),
+                    .Places = places,
+                    .HasOtherServers = hasOthers}),
+              expected + std::string(" (served)"))
+        << who;
 }
 
 TEST(ClientServiceTest, ASharedSubscriptionIsServedAsWellAsItsBestClient) {

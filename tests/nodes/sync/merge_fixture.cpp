@@ -78,7 +78,8 @@ void MergeTest::SetUp() {
                                         .Tombstones = *Tombstones,
                                         .Online = Online,
                                         .Rename = rename},
-                 changes::Hooks{.CoreMayLack = [this](auto&, changes::Haste haste) { CoreMayLack = haste; }},
+                 changes::Hooks{.CoreMayLack = [this](auto&, changes::Haste haste) { CoreMayLack = haste; },
+                                .CutsOff = [](auto& told, auto& now) { return told.Port != now.Port; }},
                  TestClock());
   Far = AddNode("far");
 }

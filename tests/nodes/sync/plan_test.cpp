@@ -27,6 +27,20 @@ TEST_P(MergedInboundsTest, KnowsTheCertificatesThatTheNodeShowsAndKeepsThemFromA
   EXPECT_EQ(stored(), R"([{"sha256":"bb"}])");
 }
 
+TEST_P(MergedInboundsTest, WhomTheNodeCutsOffByAnotherPortIsKnownUntilItTakesThatBack) {
+  const auto cutOff = [&](std::int64_t port) {
+    Inbound there = Reported("web", 443, {{"ann"}});
+    there.Port = port;
+    EXPECT_EQ(Merge({there}), "");
+    return Column("SELECT told_since || '-' || told_until FROM earlier_inbounds WHERE is_void");
+  };
+  EXPECT_EQ(cutOff(443), "");
+  const UnixMs moved = Now;
+  EXPECT_EQ(cutOff(444), fmt::format("0-{}", moved));
+  ++Now;
+  EXPECT_EQ(cutOff(443), fmt::format("{}-{}", moved, Now));
+}
+
 TEST_P(MergedInboundsTest, FollowsInboundsWhoseTagHasChangedAndMixesUpNone) {
   const std::string prefixed = fmt::format("n{}-web", Far->Node().Id);
   EXPECT_EQ(Merge({Reported("tcp", 443, {{"ann"}}), Reported("web", 444, {{"bob"}})}), "");

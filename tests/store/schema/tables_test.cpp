@@ -3,6 +3,7 @@
 #include "db/schema.h"
 #include "model/clients/record.h"
 #include "model/clients/rows.h"
+#include "model/inbounds/earlier.h"
 #include "model/inbounds/hosts.h"
 #include "model/inbounds/inbound.h"
 #include "model/node.h"
@@ -27,11 +28,12 @@ std::map<std::string, std::size_t> forgotten() {
 }
 
 TEST(RecordsTest, EveryMemberHasItsLineInFields) {
-  auto members = forgotten<User, Setting, Inbound, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
-                           ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone,
-                           SubBalancer, OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic,
-                           NodeClientIp, ClientGlobalTraffic, NodePendingReset, PendingInboundReset,
-                           SeenInbound, SyncMark, ApiToken, HistoryOfSeeders, TrafficReceipt, MadeChange>();
+  auto members =
+      forgotten<User, Setting, Inbound, ClientInbound, ClientTraffic, ClientGroup, ClientHwid,
+                ClientExternalLink, InboundClientIps, InboundFallback, Host, HostTombstone, SubBalancer,
+                OutboundTraffics, OutboundSubscription, Node, NodeClientTraffic, NodeClientIp,
+                ClientGlobalTraffic, NodePendingReset, PendingInboundReset, SeenInbound, SyncMark, ApiToken,
+                HistoryOfSeeders, TrafficReceipt, MadeChange, EarlierInbound>();
   members["clients"] = 0;  // see ClientTest
   members["client_traffics"] -= 1;  // TrafficID
   members["hosts"] += test::MembersOf<HostSettings>() - 1;
@@ -52,7 +54,7 @@ TEST_P(SchemaTest, EveryTableTakesItsRecordsAndGivesTheirDefaults) {
   db::Database database(Fresh());
   ASSERT_TRUE(store::PrepareSchema(database));
   ASSERT_TRUE(store::PrepareSchema(database));  // as at each start
-  EXPECT_EQ(store::Tables().size(), 28U);
+  EXPECT_EQ(store::Tables().size(), 29U);
   // The columns' own defaults are those of a new record.
   for (const db::Table* table : store::Tables()) {
     ASSERT_TRUE(db::Insert(database, *table, table->Blank, "")) << table->Name;

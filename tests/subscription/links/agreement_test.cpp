@@ -60,6 +60,12 @@ TEST(AgreementTest, AChangeOfWhatAppsMustKnowVoidsTheirLinks) {
   };
   for (const Change& change : streams) EXPECT_EQ(voidedBy(change, true), change.Void) << change.After;
 
+  const auto at = [](const char* listen, std::int64_t port) {
+    return Inbound{.Listen = listen, .Port = port};
+  };
+  EXPECT_THAT(DisagreementsAfter(at("", 443), at("0.0.0.0", 444)), testing::ElementsAre("port"));
+  EXPECT_THAT(DisagreementsAfter(at("127.0.0.1", 443), at("127.0.0.1", 444)), testing::IsEmpty());
+
   const std::set<std::string_view> withoutSuch{"vmess", "trojan", "hysteria", "masque"};
   for (const std::string& protocol : ProtocolsWhere([](auto& one) { return one.HasClients(); }))
     EXPECT_TRUE(withoutSuch.contains(protocol) || std::ranges::count(settings, protocol, &Change::Protocol) ||
