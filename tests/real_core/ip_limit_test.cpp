@@ -99,8 +99,12 @@ TEST_P(IpLimitTest, TheOlderAddressIsKeptOutAndNobodyElseBehindIt) {
     }
     EXPECT_TRUE(bens.at(protocol).IsAlive());
     const std::string email = fmt::format("ann-{}", protocol);
-    const auto services = Panel().Panel->Wings.Host.Hindrances.ServicesOf({email});
-    EXPECT_EQ(services->at(email).Hindrances, std::vector<Hindrance>{{"beyondIps"}});
+    EXPECT_TRUE(Until({&*away}, [&] {
+      atHome.emplace(home.SocksPort());
+      (void)atHome->Fetch(1024, 1s);
+      const auto services = Panel().Panel->Wings.Host.Hindrances.ServicesOf({email});
+      return services->at(email).Hindrances == std::vector<Hindrance>{{"beyondIps"}};
+    }));
 
     away.reset();
     EXPECT_TRUE(Until({}, [&] { return home.Download(); }));

@@ -1,6 +1,7 @@
 #include "changes/traffic/ip_limit.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/time/time.h"
 #include "core/program/executable.h"
@@ -10,6 +11,10 @@ namespace {
 
 constexpr std::chrono::seconds betweenRecords(10);
 constexpr std::chrono::minutes betweenPrunes(5);
+
+// Nobody tells that he has switched a device off. One that tries only now and then must not pass for it, nor
+// one that rests while its owner asks for help.
+constexpr std::chrono::minutes afterExcess(10);
 
 // The clocks of nodes may differ by this.
 constexpr std::int64_t clockSkew = 120;  // seconds
@@ -226,10 +231,23 @@ void CheckClientIpJob::enforce() {
   std::erase_if(bans, [this](const Ban& one) { return !isUsedOnlyBy(one.Email, one.Address); });
   bans_.Publish(bans, clock_());
   std::erase_if(limited_, [](const auto& one) { return one.second.IsEmpty(); });
-  std::set<std::string> beyond;
+  noteExcesses();
+}
+
+void CheckClientIpJob::noteExcesses() {
+  const UnixMs now = steadyClock_();
+  const auto beyond = beyond_.Lock();
   for (const auto& [email, places] : limited_)
-    if (places.IsBeyondLimit()) beyond.insert(email);
-  beyond_.Set(std::move(beyond));
+    if (places.IsBeyondLimit()) (*beyond)[email] = {ValueIn(limits_, email).value_or(0), now};
+  std::erase_if(*beyond, [&](const auto& one) {
+    const auto& [limit, latest] = one.second;
+    return ValueIn(limits_, one.first) != limit || !IsRecent(now, latest, afterExcess);
+  });
+}
+
+std::set<std::string> CheckClientIpJob::BeyondLimit() const {
+  const std::vector<std::string> emails = KeysOf(beyond_.Get());
+  return {emails.begin(), emails.end()};
 }
 
 // Looks at everybody who was connected within the last half hour: a ban hits all behind an address.

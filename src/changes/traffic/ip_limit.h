@@ -47,8 +47,9 @@ class CheckClientIpJob {
   // Call it every second, without any lock, and from one thread at a time. Logs its failures.
   void Run();
 
-  // Returns the emails of those who have just been kept out somewhere. Thread-safe.
-  std::set<std::string> BeyondLimit() const { return beyond_.Get(); }
+  // Returns the emails of those who have used more devices at once than they may, and haven't kept within
+  // their limit for some minutes since. Thread-safe.
+  std::set<std::string> BeyondLimit() const;
 
  private:
   using Witness = Whereabouts::Witness;
@@ -67,6 +68,7 @@ class CheckClientIpJob {
   void listen();
   void listenToServers();
   void enforce();
+  void noteExcesses();
   bool isUsedOnlyBy(const std::string& email, const std::string& address);
 
   const Sources sources_;
@@ -82,7 +84,11 @@ class CheckClientIpJob {
   IpLimitAllowlist allowlist_;
   std::unordered_map<std::string, Whereabouts> limited_;  // by email; only of clients with a limit
 
-  Guarded<std::set<std::string>> beyond_;
+  struct Excess {
+    std::int64_t Limit = 0;
+    UnixMs Latest = 0;
+  };
+  Guarded<std::map<std::string, Excess>> beyond_;  // by email
 
   store::ClientIpsByEmail onServers_;  // whom the panel's own servers have told of last
 

@@ -36,6 +36,9 @@ constexpr UnixMs overlap = 1'000;
 
 constexpr UnixMs desertedAfter = 30'000;
 
+// A phone that changes to another network and back has no more than a few.
+constexpr int triesOfADevice = 10;
+
 bool isV6(std::string_view address) { return address.contains(':'); }
 
 net::Ip networkOf(std::string_view address) {
@@ -92,17 +95,22 @@ void Whereabouts::judge(Places places, std::size_t limit, UnixMs now, Verdict& v
   std::ranges::sort(counting, std::greater(), [](const auto* one) { return one->second.Arrived; });
 
   std::set<net::Ip> kept;
+  UnixMs allHeard = now;  // until when each of them was
   for (std::size_t i = 0; i < places.size(); ++i) {
     auto& [address, place] = *places[i];
     const bool isCounting = i < counting.size();
     if (kept.size() < limit || kept.contains(place.Network)) {
-      if (isCounting) kept.insert(place.Network);
+      if (isCounting) {
+        kept.insert(place.Network);
+        allHeard = std::min(allHeard, place.Latest);
+      }
       if (std::exchange(place.IsKeptOut, false)) verdict.Welcome.push_back(address);
       continue;
     }
     if (place.Witness == Witness::Node || place.Latest <= place.Judged) continue;
     const bool isDeserted = place.Witness == Witness::Core && now - place.Latest >= desertedAfter;
     if (!isCounting && !isDeserted) continue;
+    if (isCounting && allHeard > place.Judged) ++place.Tries;
     place.Judged = place.Latest;
     place.IsKeptOut = place.IsKeptOut || isCounting;
     (isCounting ? verdict.Surplus : verdict.Deserted).push_back(address);
@@ -120,7 +128,8 @@ bool Whereabouts::IsKeptOut(const std::string& address) const {
 }
 
 bool Whereabouts::IsBeyondLimit() const {
-  return std::ranges::any_of(addresses_, [](const auto& one) { return one.second.IsKeptOut; });
+  return std::ranges::any_of(
+      addresses_, [](const auto& one) { return one.second.IsKeptOut && one.second.Tries >= triesOfADevice; });
 }
 
 bool Whereabouts::IsServedByPanel(const std::string& address) const {

@@ -68,7 +68,7 @@ class Whereabouts {
   // Whether data from there is beyond the limit.
   bool IsKeptOut(const std::string& address) const;
 
-  // Whether data from any address is beyond the limit.
+  // Whether a device is kept out while others go on. What a phone has left open in another network is none.
   bool IsBeyondLimit() const;
 
   // Whether it was a protocol server of the panel that heard the client there last.
@@ -84,6 +84,7 @@ class Whereabouts {
     UnixMs Judged = 0;  // the latest data for which it was surplus or deserted
     Whereabouts::Witness Witness = Witness::Core;
     bool IsKeptOut = false;
+    int Tries = 0;  // how often it was surplus while the others went on
   };
   using Places = std::vector<std::pair<const std::string, Place>*>;
 

@@ -119,6 +119,37 @@ TEST_P(IpLimitTest, TheOlderOfTwoAddressesIsKeptOutWithoutFail2ban) {
   EXPECT_THAT(Live(60), ElementsAre("tidy up ann 192.0.2.2"));
 }
 
+TEST_P(IpLimitTest, WhoUsesTooManyDevicesIsToldSoUntilHeKeepsWithinHisLimit) {
+  AddInbound({.Protocol = "vless"}, {WithLimit("ann"), WithLimit("moving")});
+  const auto move = [&](const char* from, const char* to) {
+    for (const char* address : {from, to}) Connect("moving", address);
+    Live(3);  // both networks for a moment
+    std::erase_if(sightings, [&](const auto& one) { return one.Name == "moving" && one.Address == from; });
+  };
+  Connect("moving", "192.0.2.1");
+  Connect("ann", "192.0.2.1");
+  Live();
+  move("192.0.2.1", "192.0.2.2");
+  Connect("ann", "192.0.2.2");
+  Live(20);
+  move("192.0.2.2", "192.0.2.1");
+  EXPECT_THAT(job->BeyondLimit(), ElementsAre("ann"));
+
+  Disconnect();  // she gives up, and writes to whoever gave her the access
+  Live(300);
+  EXPECT_THAT(job->BeyondLimit(), ElementsAre("ann"));
+  Connect("ann", "192.0.2.2");
+  Live(400);
+  EXPECT_THAT(job->BeyondLimit(), IsEmpty());
+
+  Connect("ann", "192.0.2.3");
+  Live(20);
+  EXPECT_THAT(job->BeyondLimit(), ElementsAre("ann"));
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET limit_ip = 2"));
+  Live();
+  EXPECT_THAT(job->BeyondLimit(), IsEmpty());
+}
+
 // Until then the core ends whatever begins there.
 TEST_P(IpLimitTest, WhereNothingComesFromAnyMoreNobodyIsKeptOut) {
   AddInbound({.Protocol = "vless"}, {WithLimit("ann")});

@@ -23,7 +23,7 @@ struct Stay {
 };
 
 // Lives through the stays second by second. Returns who was kept out while he wanted to be served, as
-// "home 11-40, office 60-70".
+// "home 11-40, office 60-70". Appends "!" if that is told.
 std::string KeptOut(const std::vector<Stay>& stays, std::int64_t limit) {
   changes::Whereabouts places;
   const changes::IpLimitAllowlist allowlist("10.0.0.1");
@@ -33,6 +33,7 @@ std::string KeptOut(const std::vector<Stay>& stays, std::int64_t limit) {
     ranges.push_back(fmt::format("{} {}-{}", one.first, one.second.first, one.second.second));
   };
   int end = 0;
+  bool isTold = false;
   for (const Stay& stay : stays) end = std::max(end, stay.To);
   for (int second = 0; second <= end; ++second) {
     std::vector<std::string> present;
@@ -43,6 +44,7 @@ std::string KeptOut(const std::vector<Stay>& stays, std::int64_t limit) {
         places.Hear(AddressOf(stay.Address), 1'000'000 + second * 1000, stay.Witness);
     }
     places.Judge(limit, allowlist, 1'000'000 + second * 1000);
+    isTold |= places.IsBeyondLimit();
     for (const std::string& address : present)
       if (places.IsKeptOut(AddressOf(address)))
         open.try_emplace(address, second, second).first->second.second = second;
@@ -52,7 +54,7 @@ std::string KeptOut(const std::vector<Stay>& stays, std::int64_t limit) {
     });
   }
   std::ranges::for_each(open, close);
-  return Join(ranges, ", ");
+  return Join(ranges, ", ") + (isTold ? "!" : "");
 }
 
 TEST(WhereaboutsTest, OnlyASecondDeviceInUseIsKeptOut) {
@@ -68,21 +70,30 @@ TEST(WhereaboutsTest, OnlyASecondDeviceInUseIsKeptOut) {
        ""},
       {"it was away for a few seconds", {{"home", 0, 50}, {"mobile", 51, 57}, {"home", 58, 90}}, 1, ""},
       {"both networks for a moment", {{"home", 0, 51}, {"mobile", 50, 80}, {"home", 81, 99}}, 1, ""},
-      {"two devices", {{"a", 0, 60}, {"b", 10, 60}}, 1, "a 12-60"},
+      {"both for seconds, there and back",
+       {{"home", 0, 54}, {"mobile", 50, 80}, {"home", 78, 200}},
+       1,
+       "home 52-54, home 78-84"},
+      {"two devices", {{"a", 0, 60}, {"b", 10, 60}}, 1, "a 12-60!"},
       {"the older one tries only now and then", {{"a", 0, 99, 20}, {"b", 10, 99}}, 1, "a 22-99"},
-      {"the newer one goes", {{"a", 0, 60}, {"b", 10, 30}}, 1, "a 12-34"},
+      {"it tries again and again", {{"a", 0, 300, 20}, {"b", 10, 300}}, 1, "a 22-300!"},
+      {"the newer one is used only now and then",
+       {{"a", 0, 200}, {"b", 10, 13}, {"b", 40, 43}, {"b", 70, 73}, {"b", 100, 103}, {"b", 130, 133}},
+       1,
+       "a 12-17, a 42-47, a 72-77, a 102-107, a 132-137!"},
+      {"the newer one goes", {{"a", 0, 60}, {"b", 10, 30}}, 1, "a 12-34!"},
       {"the newer one pauses, and goes on",
        {{"a", 0, 80}, {"b", 10, 30}, {"b", 45, 80}},
        1,
-       "a 12-34, a 47-80"},
-      {"three devices", {{"a", 0, 60}, {"b", 10, 60}, {"c", 20, 60}}, 2, "a 22-60"},
+       "a 12-34, a 47-80!"},
+      {"three devices", {{"a", 0, 60}, {"b", 10, 60}, {"c", 20, 60}}, 2, "a 22-60!"},
       {"no limit", {{"a", 0, 60}, {"b", 10, 60}}, 0, ""},
       {"allowlisted", {{"a", 0, 60}, {"10.0.0.1", 10, 60}}, 1, ""},
       {"one phone with IPv4 and IPv6", {{"192.0.2.1", 0, 60}, {"[2001:db8::1]", 10, 60}}, 1, ""},
       {"two such phones",
        {{"192.0.2.1", 0, 60}, {"[2001:db8:1::1]", 0, 60}, {"192.0.2.2", 10, 60}, {"[2001:db8:2::1]", 10, 60}},
        1,
-       "192.0.2.1 12-60, [2001:db8:1::1] 12-60"},
+       "192.0.2.1 12-60, [2001:db8:1::1] 12-60!"},
       {"two at one home",
        {{"192.0.2.1", 0, 60}, {"[2001:db8:1::1]", 0, 60}, {"[2001:db8:1::2]", 10, 60}},
        1,
