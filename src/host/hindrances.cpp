@@ -136,8 +136,11 @@ Result<std::unordered_map<std::string, ClientService>> Hindrances::ServicesOf(
       client.Facts.IsBeyondIPs = beyondIPs.contains(email) || seen->BeyondIPs.contains(email);
     }
   }
+  std::vector<std::string> subIds;
+  for (const auto& [email, client] : stored) subIds.push_back(client.SubID);
+  const std::map<std::string, DeviceRefusals> refused = TRY(sources_.GetRefusals(subIds));
   for (auto& [email, client] : stored) {
-    client.Facts.IsBeyondDevices = client.HasAllDevices && sources_.HasRefusedDevice(client.SubID);
+    client.Facts.Refused = ValueIn(refused, client.SubID).value_or(DeviceRefusals());
     services.emplace(email, ServiceOf(client.Facts, now));
   }
   return services;

@@ -19,7 +19,7 @@ namespace host {
 
 class Hindrances {
  public:
-  // None of the functions may block.
+  // None of the functions may block, except for GetRefusals, which may read the database.
   struct Sources {
     db::Handle& Database;
     const core::XrayService& Xray;
@@ -33,8 +33,9 @@ class Hindrances {
     // Returns the clients whom this panel keeps within their IP limits.
     std::function<std::set<std::string>()> GetBeyondIPs;
 
-    // See store::Devices.
-    std::function<bool(const std::string& subId)> HasRefusedDevice;
+    // See store::Devices::RefusalsOf.
+    std::function<Result<std::map<std::string, DeviceRefusals>>(const std::vector<std::string>& subIds)>
+        GetRefusals;
   };
   Hindrances(Sources sources, Clock clock) : sources_(std::move(sources)), clock_(std::move(clock)) {}
 

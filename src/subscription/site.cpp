@@ -202,7 +202,7 @@ Result<std::string_view> Site::refusalOf(Visit& visit) {
                                     {"X-Hwid-Max-Devices-Reached", verdict.Outcome == Verdict::Surplus}})
     if (holds) visit.Headers.push_back({name, "true"});
   if (verdict.Outcome == Verdict::Allowed) return "";
-  return verdict.Outcome == Verdict::Surplus ? "Device limit reached" : "App tells no device ID, try Happ";
+  return verdict.Outcome == Verdict::Surplus ? Hindrance::BeyondDevices : Hindrance::UnnamedDevice;
 }
 
 // The page --------------------------------------------------------------------------------------------------

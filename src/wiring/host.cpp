@@ -61,7 +61,7 @@ Host::Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hoo
                       },
                   .GetNodes = hooks.GetNodes,
                   .GetBeyondIPs = hooks.GetBeyondIPs,
-                  .HasRefusedDevice = hooks.HasRefusedDevice},
+                  .GetRefusals = hooks.GetRefusals},
                  [&storage] { return storage.GetPresent().Earliest; }),
       Monitor({.Environment = storage.Environment,
                .Database = storage.Database,

@@ -13,7 +13,7 @@
 namespace wiring {
 
 struct Host {
-  // No hook may block.
+  // No hook may block, except for GetRefusals.
   struct Hooks {
     std::function<void(Event)> Publish;
     std::function<void()> Restart;  // asks for a restart of the web server
@@ -23,7 +23,7 @@ struct Host {
     // See host::Hindrances::Sources.
     std::function<std::map<std::int64_t, NodeService>()> GetNodes;
     std::function<std::set<std::string>()> GetBeyondIPs;
-    std::function<bool(const std::string& subId)> HasRefusedDevice;
+    std::function<Result<std::map<std::string, DeviceRefusals>>(const std::vector<std::string>&)> GetRefusals;
   };
   Host(Storage& storage, Servers& servers, Core& core, Outside& outside, Hooks hooks);
 

@@ -48,7 +48,7 @@ Wings::Wings(wiring::Storage& storage, const Hooks& hooks, runtime::Router* rout
             .GetTroubles = hooks.GetTroubles,
             .GetNodes = [this] { return Nodes.Heartbeats.Services(); },
             .GetBeyondIPs = [this] { return Traffic.IpLimit.BeyondLimit(); },
-            .HasRefusedDevice = [this](auto& subId) { return Changes.Devices.HasRefused(subId); }}),
+            .GetRefusals = [this](auto& subIds) { return Changes.Devices.RefusalsOf(subIds); }}),
       Subscriptions(Storage, Outside, Host, Languages),
       Runtime(Storage, Servers, Core, Outside),
       Changes(Storage, Servers, Core, router ? *router : Runtime.Router,

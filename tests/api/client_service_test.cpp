@@ -250,6 +250,14 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
        {home},
        {"beyondDevices", "beyondDevices", "", "⚠️ A further device was refused",
         "A further device was refused"}},
+      {"unnamed",
+       {home},
+       {"unnamedDevice", "unnamedDevice", "", "⚠️ The app sends no device ID, unlike Happ",
+        "The app sends no device ID, unlike Happ"}},
+      {"granted",
+       {home},
+       {"oldSubscription", "oldSubscription", "", "⚠️ The app has to update the subscription",
+        "The app has to update the subscription"}},
   };
   for (const auto& one : cases) addClient(one.Email, one.Inbounds);
 
@@ -268,11 +276,15 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   execute("UPDATE client_traffics SET up = 1 WHERE email = 'usedup'");
   execute("UPDATE clients SET enable = FALSE WHERE email = 'disabled'");
   execute("DELETE FROM client_inbounds WHERE client_id = (SELECT id FROM clients WHERE email = 'homeless')");
-  execute("UPDATE clients SET limit_hwid = 1 WHERE email = 'devices'");
+  execute("UPDATE clients SET limit_hwid = 1 WHERE email IN ('devices', 'unnamed', 'granted')");
   store::Devices& devices = Panel().Changes.Devices;
-  EXPECT_EQ(devices.Admit("devices", {.Hwid = "phone-1"})->Outcome, store::DeviceVerdict::Allowed);
-  EXPECT_EQ(devices.Admit("devices", {.Hwid = "phone-2"})->Outcome, store::DeviceVerdict::Surplus);
+  for (const char* subId : {"devices", "unnamed", "granted"})
+    EXPECT_EQ(devices.Admit(subId, {.Hwid = "phone-1"})->Outcome, store::DeviceVerdict::Allowed);
+  for (const char* subId : {"devices", "granted"})
+    EXPECT_EQ(devices.Admit(subId, {.Hwid = "phone-2"})->Outcome, store::DeviceVerdict::Surplus);
+  EXPECT_EQ(devices.Admit("unnamed", {})->Outcome, store::DeviceVerdict::Unnamed);
   devices.StoreSightings();
+  execute("UPDATE clients SET limit_hwid = 2 WHERE email = 'granted'");
   Panel().Subscriptions.Inbounds.PurgeAll();
 
   NodeHeartbeat sound{

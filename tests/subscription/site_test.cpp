@@ -292,8 +292,8 @@ TEST_P(SiteTest, ARefusedDeviceReadsWhyIfAppsAreToldOfTheUsage) {
   restart({{"subInfoNodeEnable", "true"}, {"subEncrypt", "false"}});
   EXPECT_THAT(get("/sub/sub", {{"X-HWID", "phone-1"}}, "HEAD").Body, HasSubstr("vless://"));
   for (const char* target : {"/sub/sub", "/json/sub", "/clash/sub"})
-    for (const auto& [device, reason] :
-         {std::pair("phone-2", "Device limit reached"), {"", "App tells no device ID, try Happ"}}) {
+    for (const auto& [device, reason] : {std::pair("phone-2", "A further device was refused"),
+                                         {"", "The app sends no device ID, unlike Happ"}}) {
       const web::Response refused = get(target, {{"X-HWID", device}});
       EXPECT_EQ(refused.Status, 200);
       EXPECT_THAT(UrlDecode(refused.Body), HasSubstr(fmt::format("🚫 ann | {}", reason)));

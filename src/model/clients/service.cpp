@@ -1,5 +1,6 @@
 #include "model/clients/service.h"
 
+#include "base/text/text.h"
 #include "model/traffic/client.h"
 
 namespace {
@@ -54,10 +55,14 @@ std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts) {
 }  // namespace
 
 std::span<const Field> Hindrance::Fields() {
-  static constexpr Field fields[] = {
-      Key<&Hindrance::Reason>("reason").Means(
-          "ended, usedUp, off, noServer, inboundOff, beyondIps, coreStopped, serverAway, leftOut, "
-          "oldSubscription, oldLink or beyondDevices"),
+  static const std::string reasons = [] {
+    std::vector<std::string> lines;
+    for (const auto& [reason, since, until] : ReasonSpans)
+      lines.push_back(fmt::format("{}: {}, until {}", reason, since, until));
+    return Join(lines, "; ");
+  }();
+  static const Field fields[] = {
+      Key<&Hindrance::Reason>("reason").Means(reasons.c_str()),
       Key<&Hindrance::Inbounds>("inbounds").Means("where it holds; missing: wherever he is").OmitEmpty(),
   };
   return fields;
@@ -87,7 +92,13 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   if (facts.IsBeyondIPs && service.IsServed)
     service.Hindrances.push_back({std::string(Hindrance::BeyondIPs)});
   std::ranges::move(atServers, std::back_inserter(service.Hindrances));
-  if (facts.IsBeyondDevices) service.Hindrances.push_back({std::string(Hindrance::BeyondDevices)});
+  const auto add = [&](bool holds, std::string_view reason) {
+    if (holds && !std::ranges::count(service.Hindrances, reason, &Hindrance::Reason))
+      service.Hindrances.push_back({std::string(reason)});
+  };
+  add(facts.Refused.HasSurplus, Hindrance::BeyondDevices);
+  add(facts.Refused.HasUnnamed, Hindrance::UnnamedDevice);
+  add(facts.Refused.MayReturn, Hindrance::OldSubscription);
   return service;
 }
 

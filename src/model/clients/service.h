@@ -47,17 +47,21 @@ inline constexpr ReasonSpan ReasonSpans[] = {
     {Hindrance::Off, "the operator has switched him off", "he is switched on or renewed"},
     {Hindrance::NoServer, "he is on no inbound", "he is put on one"},
     {Hindrance::InboundOff, "all of his inbounds are switched off", "one is switched on"},
-    {Hindrance::BeyondIPs, "he is connected from more addresses than he may be", "he keeps within his limit"},
+    {Hindrance::BeyondIPs, "a device goes on trying to connect beyond his IP limit",
+     "he has kept within it for some minutes, or gets another"},
     {Hindrance::CoreStopped, "the core of his server has stopped", "it runs"},
     {Hindrance::ServerAway, "the node doesn't answer", "it answers"},
     {Hindrance::LeftOut, "the core can't serve the inbound", "it serves it"},
-    {Hindrance::OldSubscription, "the inbound refuses what his apps were told, or he was moved to others",
+    {Hindrance::OldSubscription,
+     "the inbound refuses what his apps were told, he was moved to others, or a refused device may come in "
+     "now",
      "they update the subscription, or the change is taken back"},
     {Hindrance::OldLink, "the same, for whoever never fetches a subscription",
      "he connects, or the change is taken back"},
-    {Hindrance::BeyondDevices, "a device was refused for want of a place", "it gets one, or asks no more"},
+    {Hindrance::BeyondDevices, "a device was refused for want of a place",
+     "there is one, or it asks no more"},
     {Hindrance::UnnamedDevice, "an app was refused, as it names no device",
-     "he uses another, or it asks no more"},
+     "he has no limit, uses another app, or it asks no more"},
 };
 
 struct ClientService {
@@ -65,6 +69,13 @@ struct ClientService {
   std::vector<Hindrance> Hindrances;  // the most important first; none if all is well
 
   bool operator==(const ClientService&) const = default;
+};
+
+// Apps that were refused a subscription, and go on asking for it.
+struct DeviceRefusals {
+  bool HasSurplus = false;  // on a device for which there is no place
+  bool HasUnnamed = false;  // naming no device
+  bool MayReturn = false;  // it would be let in now
 };
 
 struct ServiceFacts {
@@ -88,7 +99,7 @@ struct ServiceFacts {
   std::vector<Place> Places;
   bool HasOtherServers = false;  // his subscription has links of servers elsewhere
   bool IsBeyondIPs = false;
-  bool IsBeyondDevices = false;
+  DeviceRefusals Refused;
 };
 
 ClientService ServiceOf(const ServiceFacts& facts, UnixMs now);

@@ -23,8 +23,13 @@ constexpr std::size_t mostSightings = 10'000;  // between two calls of StoreSigh
 constexpr std::ptrdiff_t mostSightingsOfSubId = 100;
 constexpr std::int64_t mostDevicesWithoutLimit = 1000;
 constexpr std::size_t mostRefusals = 10'000;
+constexpr std::size_t mostRefusalsOfSubId = 10;
 
+// Apps ask at least every 12 hours. Whoever has been silent for longer has given up, or uses another app.
 constexpr std::chrono::hours memoryOfRefusals(24);
+
+// Messengers fetch each link that somebody sends, to show what is behind it.
+constexpr std::string_view previews[] = {"bot", "preview", "whatsapp", "facebook", "vkshare", "viber"};
 
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
 std::string storable(const std::string& text) {
@@ -50,13 +55,19 @@ ClientHwid rowOf(const std::string& subId, const Device& device, UnixMs now) {
           .DeviceModel = storable(device.Model)};
 }
 
-// Returns 0 for no limit, and nullopt if no client has the subscription id.
+bool isPreview(const std::string& userAgent) {
+  const std::string name = LowerAscii(userAgent);
+  return std::ranges::any_of(previews, [&](std::string_view word) { return name.contains(word); });
+}
+
+// 0 for no limit, and NULL if no client has the subscription id.
+constexpr const char* selectLimit =
+    "SELECT MAX(CASE WHEN enable AND limit_hwid > 0 THEN limit_hwid ELSE 0 END)";
+
 Result<std::optional<std::int64_t>> effectiveLimit(db::Handle& handle, const std::string& subId) {
   if (subId.empty() || !db::CanStoreText(handle, subId)) return std::nullopt;
   return TRY(handle.Query<std::optional<std::int64_t>>(
-                 "SELECT MAX(CASE WHEN enable AND limit_hwid > 0 THEN limit_hwid ELSE 0 END) FROM clients "
-                 "WHERE sub_id = ?",
-                 subId))
+                 selectLimit + std::string(" FROM clients WHERE sub_id = ?"), subId))
       .at(0);
 }
 
@@ -127,13 +138,17 @@ std::span<const Field> DeviceInfo::Fields() {
 Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& device) {
   const std::optional<std::int64_t> limit = TRY(effectiveLimit(reads_, subId));
   const bool isNamed = Trim(device.Hwid).size() >= shortestHwid;
-  if (limit.value_or(0) == 0) {
-    const LockGuard lock(mutex_);
-    if (limit && isNamed) remember({rowOf(subId, device, clock_())});
-    return DeviceVerdict();
+  const ClientHwid row = rowOf(subId, device, clock_());
+  if (limit.value_or(0) > 0 && isNamed) return admit(row, *limit);
+
+  const LockGuard lock(mutex_);
+  if (limit.value_or(0) > 0) {
+    if (!isPreview(device.UserAgent)) noteRefusal(subId, "");
+    return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
   }
-  if (!isNamed) return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
-  return admit(rowOf(subId, device, clock_()), *limit);
+  forgetRefusal(subId, isNamed ? row.HwidHash : "");
+  if (limit && isNamed) remember({row});
+  return DeviceVerdict();
 }
 
 Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limit) {
@@ -147,8 +162,13 @@ Result<DeviceVerdict> Devices::admit(const ClientHwid& device, std::int64_t limi
     const bool isKnown = registered.contains(device.HwidHash);
     const bool isAllowed = isKnown || std::ssize(registered) < limit;
     if (isAllowed && !remember({device, !isStored}) && !isKnown) return Fail("too many new devices at once");
-    if (isAllowed) registered.insert(device.HwidHash);
-    else noteRefusal(device.SubID);
+    if (isAllowed) {
+      registered.insert(device.HwidHash);
+      forgetRefusal(device.SubID, device.HwidHash);
+      if (!isKnown) forgetRefusal(device.SubID, "");  // he has gone over to an app that names it
+    } else {
+      noteRefusal(device.SubID, device.HwidHash);
+    }
     return DeviceVerdict{isAllowed ? DeviceVerdict::Allowed : DeviceVerdict::Surplus,
                          {.Limit = limit, .Taken = std::ssize(registered)}};
   }
@@ -174,15 +194,45 @@ bool Devices::remember(Sighting sighting) {
   return true;
 }
 
-void Devices::noteRefusal(const std::string& subId) {
-  if (refusals_.size() >= mostRefusals) refusals_.clear();
-  refusals_[subId] = clock_();
+void Devices::noteRefusal(const std::string& subId, const std::string& hash) {
+  if (refusals_.size() >= mostRefusals && !refusals_.contains(subId)) refusals_.clear();
+  auto& refused = refusals_[subId];
+  const UnixMs now = clock_();
+  std::erase_if(refused, [&](const auto& one) { return !IsRecent(now, one.second, memoryOfRefusals); });
+  if (refused.size() < mostRefusalsOfSubId || refused.contains(hash)) refused[hash] = now;
 }
 
-bool Devices::HasRefused(const std::string& subId) {
-  const LockGuard lock(mutex_);
-  const auto latest = refusals_.find(subId);
-  return latest != refusals_.end() && IsRecent(clock_(), latest->second, memoryOfRefusals);
+void Devices::forgetRefusal(const std::string& subId, const std::string& hash) {
+  if (const auto refused = refusals_.find(subId); refused != refusals_.end()) refused->second.erase(hash);
+}
+
+Result<std::map<std::string, DeviceRefusals>> Devices::RefusalsOf(const std::vector<std::string>& subIds) {
+  std::map<std::string, DeviceRefusals> refusals;
+  std::map<std::string, std::set<std::string>> unstored;
+  {
+    const LockGuard lock(mutex_);
+    for (const std::string& subId : subIds)
+      if (const auto refused = refusals_.find(subId); refused != refusals_.end())
+        for (const auto& [hash, latest] : refused->second)
+          if (IsRecent(clock_(), latest, memoryOfRefusals))
+            (hash.empty() ? refusals[subId].HasUnnamed : refusals[subId].HasSurplus) = true;
+    for (const auto& [subId, refused] : refusals) addUnstored(subId, unstored[subId]);
+  }
+  if (refusals.empty()) return refusals;
+  const std::string sql = selectLimit +
+                          std::string(
+                              ", sub_id, (SELECT COUNT(*) FROM client_hwids WHERE "
+                              "client_hwids.sub_id = clients.sub_id) FROM clients WHERE ") +
+                          db::In(database_, "sub_id") + " GROUP BY sub_id";
+  for (const auto& [limit, subId, taken] :
+       TRY((database_.Query<std::int64_t, std::string, std::int64_t>(sql, db::List(KeysOf(refusals)))))) {
+    DeviceRefusals& one = refusals[subId];
+    const bool isFull = limit > 0 && taken + std::ssize(unstored[subId]) >= limit;
+    one.MayReturn = (one.HasSurplus && !isFull) || (one.HasUnnamed && limit == 0);
+    one.HasSurplus = one.HasSurplus && isFull;
+    one.HasUnnamed = one.HasUnnamed && limit > 0;
+  }
+  return refusals;
 }
 
 void Devices::ForgetSightings() {

@@ -16,6 +16,7 @@
 #include "base/mutex.h"
 #include "db/share.h"
 #include "model/clients/rows.h"
+#include "model/clients/service.h"
 #include "store/writer.h"
 
 namespace store {
@@ -75,8 +76,9 @@ class Devices {
   // Returns nullopt if no client has the subscription id.
   Result<std::optional<DeviceSlots>> SlotsOf(const std::string& subId);
 
-  // Whether a device was refused for want of a slot within a day, as far as this process knows.
-  bool HasRefused(const std::string& subId);
+  // Returns by subscription id whose apps were refused since this process began, and still ask. Costs nothing
+  // if there are none.
+  Result<std::map<std::string, DeviceRefusals>> RefusalsOf(const std::vector<std::string>& subIds);
 
   // Stores the devices that were seen since the last call, in one transaction. Logs a failure, after which
   // the next call tries again. For one thread at a time.
@@ -107,7 +109,9 @@ class Devices {
   // Adds the hashes of the subscription id's devices that take a slot and aren't stored yet.
   void addUnstored(const std::string& subId, std::set<std::string>& hashes) const REQUIRES(mutex_);
 
-  void noteRefusal(const std::string& subId) REQUIRES(mutex_);
+  // The hash is "" for an app that names no device.
+  void noteRefusal(const std::string& subId, const std::string& hash) REQUIRES(mutex_);
+  void forgetRefusal(const std::string& subId, const std::string& hash) REQUIRES(mutex_);
 
   // Returns false if there is no room.
   bool remember(Sighting sighting) REQUIRES(mutex_);
@@ -121,7 +125,8 @@ class Devices {
   Mutex mutex_;
   Sightings sightings_ GUARDED_BY(mutex_);
   Sightings storing_ GUARDED_BY(mutex_);  // by the running StoreSightings
-  std::map<std::string, UnixMs> refusals_ GUARDED_BY(mutex_);  // the latest, by subscription id
+  std::map<std::string, std::map<std::string, UnixMs>> refusals_
+      GUARDED_BY(mutex_);  // the latest, by subscription id and hash
   std::atomic<std::uint64_t> rounds_ = 0;  // how often StoreSightings has ended
   bool hasFailed_ = false;  // the latest StoreSightings
 };

@@ -26,9 +26,7 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
   sql.Add("SELECT c.email, c.sub_id, c.enable, c.expiry_time, c.total_gb, c.created_at, ")
       .Add(HasOtherServers(now))
       .Add(
-          ", c.limit_hwid > 0 AND c.limit_hwid <= (SELECT COUNT(*) FROM client_hwids AS device "
-          "WHERE device.sub_id = c.sub_id), COALESCE(i.id, 0), COALESCE(i.enable, FALSE), "
-          "COALESCE(ci.created_at, 0) FROM clients AS c "
+          ", COALESCE(i.id, 0), COALESCE(i.enable, FALSE), COALESCE(ci.created_at, 0) FROM clients AS c "
           "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
           "ON i.id = ci.inbound_id WHERE " +
               db::In(handle, "c.email") + " ORDER BY i.id",
@@ -40,7 +38,7 @@ Result<std::unordered_map<std::string, StoredService>> ReadServiceFacts(
     int column = 1;
     const auto next = [&](auto&... members) { (db::ReadColumn(row, column++, members), ...); };
     next(service.SubID, facts.Enable, facts.ExpiryTime, facts.Total, facts.CreatedAt, facts.HasOtherServers,
-         service.HasAllDevices, place.Inbound, place.Enable, place.Since);
+         place.Inbound, place.Enable, place.Since);
     place.Refused = ValueIn(refused, place.Inbound).value_or(std::vector<ToldPeriod>());
     if (place.Inbound != 0) facts.Places.push_back(std::move(place));
   }));

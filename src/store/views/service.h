@@ -14,7 +14,6 @@ namespace store {
 struct StoredService {
   ServiceFacts Facts;  // without what only the running panel knows
   std::string SubID;
-  bool HasAllDevices = false;  // as many as his limit allows have fetched his subscription
 };
 
 // Returns the facts by email. Omits clients that are not in the directory.

@@ -159,7 +159,8 @@ Result<Content> Collector::Collect(const Query& query) const {
     const Client client{.Email = *emails.begin(), .SubID = query.SubId};
     content.Info = ResolveInfoNodeRemark(options.Info, client, content.Traffic, content.Service, now);
     if (!query.Refusal.empty())
-      content.Info = {InfoEntry::Unserved, fmt::format("🚫 {} | {}", client.Email, query.Refusal)};
+      content.Info = {InfoEntry::Unserved,
+                      fmt::format("🚫 {} | {}", client.Email, options.Info.WordsFor(query.Refusal))};
     // Whoever has no server is told so in each format.
     if (content.Info.Is == InfoEntry::Unserved) content.Exists = content.HasInactiveLink = true;
   }

@@ -19,7 +19,7 @@ struct Query {
   std::string Host;  // under which the caller reached us, without a port
   subscription::Format Format = subscription::Format::Links;
   Audience For = Audience::App;
-  std::string_view Refusal;  // why this device gets no servers, for the info entry; "" if it gets them
+  std::string_view Refusal;  // the Hindrance for which this device gets no servers; "" if it gets them
 };
 
 class Collector {

@@ -1,6 +1,6 @@
 #include "model/clients/service.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/text/text.h"
 
@@ -45,8 +45,8 @@ TEST(ClientServiceTest, TellsWhatKeepsAClientFromBeingServed) {
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true}}}, "leftOut 1 (served)"},
       {{.Enable = true, .Places = {{1, true, Hindrance::LeftOut}, {2, true, Hindrance::CoreStopped}}},
        "coreStopped 2, leftOut 1"},
-      {{.Enable = true, .Places = well, .IsBeyondIPs = true, .IsBeyondDevices = true},
-       "beyondIps, beyondDevices (served)"},
+      {{.Enable = true, .Places = well, .IsBeyondIPs = true, .Refused = {true, true, true}},
+       "beyondIps, beyondDevices, unnamedDevice, oldSubscription (served)"},
   };
   for (const auto& [facts, expected] : cases) EXPECT_EQ(told(facts), expected);
 }
@@ -102,6 +102,53 @@ TEST(ClientServiceTest, OnlyWhoseAppsAreCutOffIsToldOfIt) {
                     .HasOtherServers = hasOthers}),
               expected + std::string(" (served)"))
         << who;
+}
+
+TEST(ClientServiceTest, EachReasonHoldsUntilWhatEndsIt) {
+  const struct {
+    std::string_view Reason;
+    std::function<void(ServiceFacts&)> Begin;
+    std::function<void(ServiceFacts&)> End;
+  } rows[] = {
+      {"ended", [](auto& he) { he.ExpiryTime = now; }, [](auto& he) { he.ExpiryTime = now + 1; }},
+      {"usedUp", [](auto& he) { he.Used = he.Total = 5; }, [](auto& he) { he.Total = 6; }},
+      {"off", [](auto& he) { he.Enable = false; }, [](auto& he) { he.Enable = true; }},
+      {"noServer", [](auto& he) { he.Places.clear(); },
+       [](auto& he) {
+         he.Places = {{2, true}};
+       }},
+      {"inboundOff", [](auto& he) { he.Places[0].Enable = false; },
+       [](auto& he) { he.Places[0].Enable = true; }},
+      {"beyondIps", [](auto& he) { he.IsBeyondIPs = true; }, [](auto& he) { he.IsBeyondIPs = false; }},
+      {"coreStopped", [](auto& he) { he.Places[0].Hindrance = "coreStopped"; },
+       [](auto& he) { he.Places[0].Hindrance = ""; }},
+      {"serverAway", [](auto& he) { he.Places[0].Hindrance = "serverAway"; },
+       [](auto& he) { he.Places[0].Hindrance = ""; }},
+      {"leftOut", [](auto& he) { he.Places[0].Hindrance = "leftOut"; },
+       [](auto& he) { he.Places[0].Hindrance = ""; }},
+      {"oldSubscription",
+       [](auto& he) {
+         he.Places[0].Refused = {{0, 7}};
+       },
+       [](auto& he) { he.LastSubFetch = 8; }},
+      {"oldLink",
+       [](auto& he) {
+         he.LastSubFetch = 0;
+         he.Places[0].Refused = {{0, 7}};
+       },
+       [](auto& he) { he.LastOnline = now; }},
+      {"beyondDevices", [](auto& he) { he.Refused.HasSurplus = true; }, [](auto& he) { he.Refused = {}; }},
+      {"unnamedDevice", [](auto& he) { he.Refused.HasUnnamed = true; }, [](auto& he) { he.Refused = {}; }},
+  };
+  for (const ReasonSpan& span : ReasonSpans) {
+    const auto row = std::ranges::find(rows, span.Reason, [](const auto& one) { return one.Reason; });
+    ASSERT_NE(row, std::end(rows)) << span.Reason << " begins and ends untested";
+    ServiceFacts he{.Enable = true, .LastSubFetch = 6, .Places = {{1, true}}};
+    row->Begin(he);
+    EXPECT_THAT(told(he), testing::StartsWith(std::string(span.Reason))) << "since " << span.Since;
+    row->End(he);
+    EXPECT_EQ(told(he), " (served)") << span.Reason << " ends when " << span.Until;
+  }
 }
 
 TEST(ClientServiceTest, ASharedSubscriptionIsServedAsWellAsItsBestClient) {

@@ -40,6 +40,15 @@ class DevicesTest : public test::ClientsTest {
     return Devices->Admit("s", {.Hwid = device}).value().Outcome == store::DeviceVerdict::Allowed;
   }
 
+  // Why apps that still ask are without servers.
+  std::string Refused(const std::string& subId = "s") {
+    const auto apps = Devices->RefusalsOf({subId, "other"}).value();
+    const DeviceRefusals refused = apps.contains(subId) ? apps.at(subId) : DeviceRefusals();
+    return Join({refused.HasSurplus ? "surplus" : "", refused.HasUnnamed ? "unnamed" : "",
+                 refused.MayReturn ? "may return" : ""},
+                ",");
+  }
+
   std::optional<store::Devices> Devices;
 };
 
@@ -53,6 +62,75 @@ TEST_P(DevicesTest, EnterUntilTheLimitIsReached) {
   EXPECT_EQ(Enter("phone3", " "), "allowed");
   EXPECT_EQ(Enter("phone3", "unknown"), "allowed");
   EXPECT_EQ(Column("SELECT COUNT(*) FROM client_hwids"), "2");
+}
+
+TEST_P(DevicesTest, ARefusalIsTrueUntilTheDeviceGetsItsPlace) {
+  const auto forget = [&](std::size_t index) {
+    ASSERT_TRUE(Devices->Delete("a", Devices->List("a")->at(index).Id));
+  };
+  Limit("a", 1);
+  ASSERT_TRUE(Enters("old phone"));
+  EXPECT_EQ(Refused(), ",,");
+  ASSERT_FALSE(Enters("new phone"));
+  EXPECT_EQ(Refused(), "surplus,,");
+  Devices->StoreSightings();
+  Enter("tablet");
+  EXPECT_EQ(Refused(), "surplus,,");
+  forget(0);
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("new phone");
+  EXPECT_EQ(Refused(), "surplus,,") << "of the tablet";
+  Limit("a", 2);
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("tablet");
+  EXPECT_EQ(Refused(), ",,");
+
+  Enter("laptop");
+  EXPECT_EQ(Refused(), "surplus,,");
+  Limit("a", 0);
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("laptop");
+  EXPECT_EQ(Refused(), ",,");
+  Limit("a", 2);
+  EXPECT_EQ(Refused(), ",,");
+
+  Enter("friend's phone");
+  Now += 23 * 3'600'000;
+  EXPECT_EQ(Refused(), "surplus,,");
+  Now += 3'600'000;  // apps ask more often
+  EXPECT_EQ(Refused(), ",,");
+}
+
+TEST_P(DevicesTest, AnAppThatNamesNoDeviceIsToldOfUntilHeUsesAnother) {
+  Enter("");
+  EXPECT_EQ(Refused(), ",,");
+  Limit("a", 3);
+  Enter("phone1");
+  for (const char* messenger : {"TelegramBot (like TwitterBot)", "WhatsApp/2.23.20.0 A"})
+    ASSERT_TRUE(Devices->Admit("s", {.UserAgent = messenger}));
+  EXPECT_EQ(Refused(), ",,");
+  Enter("");
+  Enter("phone1");  // which he had before
+  EXPECT_EQ(Refused(), ",unnamed,");
+  Enter("phone2");
+  EXPECT_EQ(Refused(), ",,");
+
+  Enter("");
+  Limit("a", 0);
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("");
+  EXPECT_EQ(Refused(), ",,");
+}
+
+TEST_P(DevicesTest, MadeUpOnesDontHideWhoElseWasRefused) {
+  ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = 't' WHERE email = 'c'"));
+  Limit("a", 1);
+  Limit("c", 1);
+  Enter("phone1");
+  Enter("phone1", "t");
+  Enter("phone2", "t");
+  for (int i = 0; i < 10'001; ++i) ASSERT_FALSE(Enters(fmt::format("made-up {}", i)));
+  EXPECT_EQ(Refused("s") + Refused("t"), "surplus,,surplus,,");
 }
 
 // New clients can't have such an id, but stored ones may.
