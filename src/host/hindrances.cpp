@@ -95,7 +95,7 @@ Result<Hindrances::RefusedApps> Hindrances::appsRefusedForCertificates() {
   if (!IsRecent(now, certificatesReadAt_, betweenCertificates)) {
     refused_.clear();
     for (const Inbound& inbound : TRY(store::GetShownCertificates(sources_.Database)))
-      if (auto told = RefusedSinceTold(inbound, now); !told.empty()) refused_[inbound.Id] = std::move(told);
+      if (auto told = RefusedBy(inbound, now); !told.empty()) refused_[inbound.Id] = std::move(told);
     certificatesReadAt_ = now;
   }
   return refused_;

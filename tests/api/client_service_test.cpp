@@ -339,9 +339,12 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     EXPECT_EQ(Post(fmt::format("/inbounds/update/{}", web), inbound).at("success"), true);
     return isVoid;
   };
+  const auto rename = [&] { return !edit({{"remark", "shop"}}); };
+  const auto listenOn = [&](int port) { return [&edit, port] { return edit({{"port", port}}); }; };
   const auto bulk = [&](const char* path, std::int64_t inbound) {
-    EXPECT_EQ(Post(path, {{"emails", {"app", "link"}}, {"inboundIds", {inbound}}}).at("success"), true);
-    return true;
+    return [=, this] {
+      return Post(path, {{"emails", {"app", "link"}}, {"inboundIds", {inbound}}}).at("success") == true;
+    };
   };
   const auto fetch = [&] {
     execute("UPDATE client_traffics SET last_sub_fetch = ? WHERE email = 'app'", Now);
@@ -366,29 +369,14 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     std::function<bool()> Do;
     std::string App, Link;
   } steps[] = {
-      {"another name",
-       [&] {
-         return !edit({{"remark", "shop"}});
-       }},
-      {"another port",
-       [&] {
-         return edit({{"port", 2000}});
-       },
-       "oldSubscription", "oldLink"},
-      {"the former port",
-       [&] {
-         return edit({{"port", 1001}});
-       }},
-      {"a third one",
-       [&] {
-         return edit({{"port", 3000}});
-       },
-       "oldSubscription", "oldLink"},
+      {"another name", rename},
+      {"another port", listenOn(2000), "oldSubscription", "oldLink"},
+      {"the former port", listenOn(1001)},
+      {"a third one", listenOn(3000), "oldSubscription", "oldLink"},
       {"the app updates", fetch, "", "oldLink"},
       {"the new link is used", connect},
-      {"one more server", [&] { return bulk("/clients/bulkAttach", other); }},
-      {"the first one is taken away", [&] { return bulk("/clients/bulkDetach", web); }, "oldSubscription",
-       "oldLink"},
+      {"one more server", bulk("/clients/bulkAttach", other)},
+      {"the first one is taken away", bulk("/clients/bulkDetach", web), "oldSubscription", "oldLink"},
       {"another app update", fetch, "", "oldLink"},
       {"the next link is used", connect},
       {"an import", bringAnew},

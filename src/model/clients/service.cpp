@@ -10,7 +10,7 @@ using Place = ServiceFacts::Place;
 constexpr std::string_view ofServers[] = {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut,
                                           Hindrance::OldSubscription, Hindrance::OldLink};
 
-// What is cut off may go on for as long. Then the core has ended what was idle.
+// Connections may outlive a change of their inbound. The core ends what has been idle for this time.
 constexpr UnixMs outliving = 5 * 60'000;
 
 // Returns what keeps him from being served anywhere, whatever his servers do.

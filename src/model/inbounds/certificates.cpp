@@ -61,7 +61,7 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
   inbound.Certificates.Text = stored.empty() ? "" : ToJson(stored).Text;
 }
 
-std::vector<ToldPeriod> RefusedSinceTold(const Inbound& inbound, UnixMs now) {
+std::vector<ToldPeriod> RefusedBy(const Inbound& inbound, UnixMs now) {
   std::vector<ToldPeriod> periods;
   for (const StoredCertificate& one : storedOf(inbound)) {
     if (one.NeedsUpdateSince) periods.push_back({one.NeedsUpdateFrom, one.NeedsUpdateSince});

@@ -24,4 +24,4 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
 
 // Apps know a certificate by its hash if no authority vouches for it, or once it has ended. Returns when
 // those were told of the inbound who refuse what its server shows now.
-std::vector<ToldPeriod> RefusedSinceTold(const Inbound& inbound, UnixMs now);
+std::vector<ToldPeriod> RefusedBy(const Inbound& inbound, UnixMs now);

@@ -16,6 +16,7 @@ std::span<const Field> ClientGlobalTraffic::Fields() {
       Column<&ClientGlobalTraffic::Since>("since", "since"),
       Column<&ClientGlobalTraffic::IsLastPeriod>("is_last_period", "isLastPeriod")
           .Means("whether the client has no renewals left"),
+      Key<&ClientGlobalTraffic::LastSubFetch>("lastSubFetch").Means(InUnixMsOrNever).OmitEmpty(),
   };
   return fields;
 }

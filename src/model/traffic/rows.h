@@ -23,6 +23,7 @@ struct ClientGlobalTraffic {
   UnixMs Since = 0;
 
   bool IsLastPeriod = false;  // he has no renewals left, however few of them this panel has counted
+  UnixMs LastSubFetch = 0;  // see ClientTraffic, which keeps it; apps fetch from the master
 
   static constexpr const char* Table = "client_global_traffics";
   static std::span<const Field> Fields();

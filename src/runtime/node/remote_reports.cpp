@@ -212,8 +212,8 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
   std::string text = R"({"masterGuid":)";
   AppendJsonString(text, masterGuid);
   text += R"(,"traffics":[)";
-  const auto append = [&](const char* key, std::int64_t bytes) {
-    fmt::format_to(std::back_inserter(text), R"(,"{}":{})", key, bytes);
+  const auto append = [&](const char* key, std::int64_t value) {
+    fmt::format_to(std::back_inserter(text), R"(,"{}":{})", key, value);
   };
   for (const auto& client : traffics) {  // of tens of thousands, the node needs no more than this
     text += &client == traffics.data() ? R"({"email":)" : R"(,{"email":)";
@@ -223,6 +223,7 @@ Result<void> Remote::PushGlobalClientTraffics(const Context& context, const std:
     if (client.BesideUp) append("besideUp", client.BesideUp);
     if (client.BesideDown) append("besideDown", client.BesideDown);
     if (client.IsLastPeriod) text += R"(,"isLastPeriod":true)";
+    if (client.LastSubFetch) append("lastSubFetch", client.LastSubFetch);
     text += '}';
   }
   text += "]}";

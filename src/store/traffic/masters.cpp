@@ -34,6 +34,18 @@ Result<void> overlay(db::Handle& handle, std::span<ClientTraffic* const> rows, U
   return {};
 }
 
+Result<void> takeFetches(Write& write, const std::vector<ClientGlobalTraffic>& traffics) {
+  json::array fetched;
+  for (const ClientGlobalTraffic& one : traffics)
+    if (one.LastSubFetch > 0) fetched.push_back(json::array{one.Email, one.LastSubFetch});
+  if (fetched.empty()) return {};
+  return db::Send(write,
+                  "UPDATE client_traffics SET last_sub_fetch = given.moment FROM " +
+                      db::Given(write, "name", {"moment"}) +
+                      " WHERE email = given.name AND last_sub_fetch < given.moment",
+                  CompactJson(fetched));
+}
+
 }  // namespace
 
 Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, UnixMs markedAt,
@@ -46,6 +58,7 @@ Result<void> AcceptGlobalTraffic(Write& write, const std::string& masterGuid, Un
     if (pushed.insert_or_assign(traffic.Email, &traffic).second) emails.push_back(traffic.Email);
   }
   if (guid.empty() || emails.empty()) return {};
+  TRY(takeFetches(write, traffics));
   std::vector<ClientGlobalTraffic> rows;
   for (const std::string& email : TRY(EmailsWithTrafficRow(write, emails))) {
     const ClientGlobalTraffic& traffic = *pushed[email];
@@ -113,7 +126,8 @@ Result<std::vector<ClientGlobalTraffic>> GetNodeClientTraffics(db::Handle& handl
                         .Down = row.Down,
                         .BesideUp = up,
                         .BesideDown = down,
-                        .IsLastPeriod = row.ResetMax > 0 && row.ResetCount >= row.ResetMax});
+                        .IsLastPeriod = row.ResetMax > 0 && row.ResetCount >= row.ResetMax,
+                        .LastSubFetch = row.LastSubFetch});
   }
   return traffics;
 }

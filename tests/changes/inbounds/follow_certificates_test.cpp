@@ -113,7 +113,7 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
     Router.Answer = answer;
     EXPECT_EQ(told(id).Sha256, hashOf(after)) << what;
     EXPECT_THAT(told(id).Earlier, ElementsAre(hashOf(before))) << what;
-    EXPECT_EQ(RefusedSinceTold(StoredInbound(id), Now), refused) << what;
+    EXPECT_EQ(RefusedBy(StoredInbound(id), Now), refused) << what;
     EXPECT_THAT(follow(), IsEmpty()) << what;
     EXPECT_EQ(trouble(), "") << what;
     ASSERT_TRUE(Changes().Inbounds.DelInbound(id));

@@ -51,6 +51,13 @@ TEST_P(GlobalTrafficsTest, TheLargestOfAllCounts) {
   EXPECT_EQ(Shown(), "6 6");
 }
 
+TEST_P(GlobalTrafficsTest, TheLatestFetchOfASubscriptionIsKnownWhereverItWas) {
+  for (const auto& [told, latest] : {std::pair(5, "5"), {0, "5"}, {4, "5"}, {6, "6"}}) {
+    Push("m", {{.Email = "a", .LastSubFetch = told}});
+    EXPECT_EQ(Column("SELECT last_sub_fetch FROM client_traffics"), latest) << told;
+  }
+}
+
 TEST_P(GlobalTrafficsTest, NamesThatDifferInCaseAreTwoClients) {
   ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.Email = "A", .Up = 1}));
   Push("m", {{.Email = "A", .Up = 70}, {.Email = "a", .Up = 8}});
