@@ -1,12 +1,14 @@
-// What the nodes cost their master: merging the report of a node with 10,000 clients, pushing them, and
-// serving 32 nodes.
+// What the nodes cost their master: merging the report of a node with 10,000 clients, pushing them, serving
+// 32 nodes, and how long other changes wait while thousands of clients come to a node, move and change there.
+#include "app/panel_fixture.h"
 #include "base/encoding/uuid.h"
 #include "base/random.h"
 #include "db/expressions.h"
 #include "db/record.h"
+#include "postgres.h"
 #include "runtime/node/inbound_form.h"
-#include "store/nodes/reports.h"
 #include "store/schema/tables.h"
+#include "support/ports.h"
 #include "support/small_node.h"
 #include "support/temporary_folder.h"
 #include "table.h"
@@ -149,24 +151,124 @@ bool merging() {
          rests;
 }
 
-// What is noted of an inbound's clients before it is pushed.
-bool noting() {
-  Master master;
-  const std::int64_t id = master.Add({.Name = "far", .Enable = true, .Guid = "far", .Status = "online"});
-  const std::vector<Inbound> report = reportOf("web", 10'000, 0);
-  const auto remote = Check(master.Wings->Runtime.Router.RemoteFor(id));
-  Check(master.Wings->Nodes.Merger.SetRemoteTraffic(*remote, {.Inbounds = report}, {}));
-  const auto note = [&](std::size_t count) {
-    std::vector<store::PushedClient> clients;
-    for (const ClientTraffic& row : std::span(report[0].ClientStats).first(count))
-      clients.push_back({.Email = row.Email, .IsNamed = true, .IsMoved = true});
-    Check(master.Storage.Writer.Run(
-        [&](store::Write& write) { return store::NoteClientsOfNode(write, id, 1, clients); }));
-    return count;
+struct Waits {
+  double Attaching = 1e9, Moving = 1e9, Changing = 1e9;  // ms
+};
+
+// A master and its node, both whole panels. Those without a DSN are on SQLite.
+class Pair {
+ public:
+  Pair(const std::string& dsn, const std::string& nodeDsn)
+      : master_(variables(folder_ / "master", dsn)), node_(variables(folder_ / "node", nodeDsn)) {
+    wiring::Wings& there = node_.Panel->Wings;
+    id_ = Check(db::Insert(wings_.Storage.Database,
+                           Node{.Name = "far",
+                                .Scheme = "http",
+                                .Address = "127.0.0.1",
+                                .Port = node_.Port,
+                                .BasePath = "/",
+                                .ApiToken = Check(there.Access.ApiTokens.Create("master", "admin", 0)).Token,
+                                .Enable = true,
+                                .AllowPrivateAddress = true,
+                                .Guid = Check(there.Storage.Settings.GetPanelGuid()),
+                                .Status = "online"}));
+    here_ = add(nullptr);
+    first_ = add(id_);
+    second_ = add(id_);
+  }
+
+  // Brings that many clients to the node, moves them to another inbound there, and switches them.
+  Waits WaitsFor(int clients) {
+    std::vector<ClientCreatePayload> added;
+    for (int i = static_cast<int>(emails_.size()); i < clients; ++i) {
+      emails_.push_back(fmt::format("client{}@example.org", i));
+      added.push_back(
+          {.Client = {.ID = NewUuid(), .Email = emails_.back(), .Enable = true}, .InboundIds = {here_}});
+    }
+    Check(bulk_.BulkCreate(std::move(added)));
+    Waits waits;
+    for (int round = 0; round < 3; ++round) {
+      measure(waits.Attaching, [&] { Check(bulk_.BulkAttach(emails_, {first_})); });
+      measure(waits.Moving, [&] {
+        Check(bulk_.BulkAttach(emails_, {second_}));
+        Check(bulk_.BulkDetach(emails_, {first_}));
+      });
+      measure(waits.Changing, [&] { Check(bulk_.BulkSetEnable(emails_, round % 2)); });
+      Check(bulk_.BulkDetach(emails_, {second_}));
+      sync();
+    }
+    return waits;
+  }
+
+ private:
+  static std::map<std::string, std::string> variables(const std::string& folder, const std::string& dsn) {
+    return {{"TOLVI_DB_FOLDER", folder},  {"TOLVI_BIN_FOLDER", folder},
+            {"TOLVI_LOG_FOLDER", folder}, {"TOLVI_DB_TYPE", dsn.empty() ? "sqlite" : "postgres"},
+            {"TOLVI_DB_DSN", dsn},        {"TOLVI_IPV4_ECHO", ""},
+            {"TOLVI_IPV6_ECHO", ""}};
+  }
+
+  std::int64_t add(const json::value& nodeId) const {
+    const json::object inbound{{"enable", true},
+                               {"port", test::FreePort()},
+                               {"protocol", "vless"},
+                               {"nodeId", nodeId},
+                               {"settings", {{"decryption", "none"}}}};
+    return master_.Post("/inbounds/add", inbound).at("obj").at("id").to_number<std::int64_t>();
+  }
+
+  // The first run tells the node, and the next one takes over what it has made of that.
+  void sync() const {
+    for (int run = 0; run < 2; ++run) wings_.Nodes.Sync.Run(Context(), id_, {});
+  }
+
+  // Notes how long any other write waits on one of the panels until the node has the change.
+  void measure(double& least, const std::function<void()>& change) {
+    std::atomic<bool> isOver = false;
+    const auto longestWait = [&](const test::RunningPanel& panel) {
+      double longest = 0;
+      for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+        longest = std::max(longest, bench::Milliseconds([&] {
+                             return Check(panel.Panel->Wings.Storage.Writer.Run([](store::Write& write) {
+                                      write.MustLast = false;
+                                      return write.Query<int>("SELECT 1");
+                                    }))
+                                 .size();
+                           }));
+      return longest;
+    };
+    auto here = std::async(std::launch::async, longestWait, std::cref(master_));
+    auto there = std::async(std::launch::async, longestWait, std::cref(node_));
+    change();
+    sync();
+    isOver = true;
+    least = std::min(least, std::max(here.get(), there.get()));
+  }
+
+  const test::TemporaryFolder folder_;
+  const test::RunningPanel master_, node_;
+  wiring::Wings& wings_ = master_.Panel->Wings;
+  changes::BulkClients& bulk_ = wings_.Changes.BulkClients;
+  std::int64_t id_ = 0;
+  std::int64_t here_ = 0, first_ = 0, second_ = 0;  // inbounds, of which the node has two
+  std::vector<std::string> emails_;
+};
+
+bool waiting(const std::string& dsn, const std::string& nodeDsn) {
+  Pair pair(dsn, nodeDsn);
+  const Waits few = pair.WaitsFor(2'500), many = pair.WaitsFor(10'000);
+  const char* engine = dsn.empty() ? "SQLite" : "PostgreSQL";
+  const auto compare = [&](const char* what, double Waits::*wait) {
+    return bench::Row(fmt::format("the wait for 10,000 clients who {}, beside 2,500, on {}", what, engine),
+                      many.*wait / few.*wait, bench::Bound::Most, 6,
+                      fmt::format("{:.0f} ms against {:.0f}", many.*wait, few.*wait));
   };
-  return bench::AtMost(
-      "noting that 10,000 clients are pushed, beside 1,000 of them", 20, [&] { return note(10'000); },
-      [&] { return note(1'000); });
+  const bool hold[] = {
+      compare("come to a node", &Waits::Attaching), compare("move there", &Waits::Moving),
+      compare("change there", &Waits::Changing),
+      bench::Row(fmt::format("seconds that another change waits for those who come, on {}", engine),
+                 many.Attaching / 1000, bench::Bound::Most, 1)};
+  return std::ranges::count(hold, false) == 0;
 }
 
 // An operator adds one client to a large inbound, or changes the inbound itself.
@@ -243,7 +345,9 @@ bool manyNodes() {
 
 int measure() {
   logger::SetLevel(logger::Level::Error);
-  const bool hold[] = {merging(), noting(), pushing(), manyNodes()};
+  const bool hold[] = {merging(), pushing(), manyNodes(), waiting("", ""), bench::OnPostgres([](auto& dsn) {
+                         return bench::OnPostgres([&](auto& nodeDsn) { return waiting(dsn, nodeDsn); });
+                       })};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 

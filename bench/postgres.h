@@ -1,8 +1,7 @@
 // Measurements on PostgreSQL beside those on SQLite.
 #pragma once
 
-#include <unistd.h>
-
+#include "base/random.h"
 #include "db/database.h"
 #include "load.h"
 
@@ -14,7 +13,7 @@ inline bool OnPostgres(const std::function<bool(const std::string& dsn)>& measur
   const char* dsn = std::getenv("TEST_POSTGRES_DSN");
   if (!dsn) return true;
   db::Database server(db::Postgres(dsn));
-  const std::string schema = fmt::format("bench_{}", getpid());
+  const std::string schema = "bench_" + RandomLowerText(10);
   Check(server.Execute("CREATE SCHEMA " + schema));
   const bool holds = measure(fmt::format("{} options=-csearch_path={}", dsn, schema));
   Check(server.Execute("DROP SCHEMA " + schema + " CASCADE"));

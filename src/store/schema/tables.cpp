@@ -28,6 +28,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_clients_limit_ip", "clients", "limit_ip"},
     {"idx_client_hwids_sub_hash", "client_hwids", "sub_id, hwid_hash", Index::Unique},
     {"idx_node_email", "node_client_traffics", "node_id, email", Index::Unique},
+    {"idx_node_client", "node_client_traffics", "client_id, node_id"},
     {"idx_nodeip_guid_email", "node_client_ips", "node_guid, email", Index::Unique},
     {"idx_client_global_email", "client_global_traffics", "email"},
     {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
