@@ -67,20 +67,22 @@ std::string JSONClientsFromInbound(const Handle& handle) {
          "ELSE '[]' END) AS client ON client.type = 'object'";
 }
 
+// PostgreSQL gets an array, which it looks up in an index. It would join a list, and read all of it for each
+// row if it expects only a few rows, as when it looks for disabled clients right after they were disabled.
 std::string In(const Handle& handle, const std::string& column) {
-  return column + (handle.IsPostgres() ? " IN (SELECT json_array_elements_text(?::json))"
+  return column + (handle.IsPostgres() ? " = ANY(ARRAY(SELECT json_array_elements_text(?::json)))"
                                        : " IN (SELECT value FROM json_each(?))");
 }
 
 std::string InNumbers(const Handle& handle, const std::string& column) {
-  return column + (handle.IsPostgres() ? " IN (SELECT json_array_elements_text(?::json)::bigint)"
+  return column + (handle.IsPostgres() ? " = ANY(ARRAY(SELECT json_array_elements_text(?::json)::bigint))"
                                        : " IN (SELECT value FROM json_each(?))");
 }
 
 std::string InIgnoringCase(const Handle& handle, const std::string& column) {
-  return fmt::format(
-      "LOWER({}) IN (SELECT LOWER(value) FROM {})", column,
-      handle.IsPostgres() ? "json_array_elements_text(?::json) AS given(value)" : "json_each(?)");
+  return "LOWER(" + column + ")" +
+         (handle.IsPostgres() ? " = ANY(ARRAY(SELECT LOWER(json_array_elements_text(?::json))))"
+                              : " IN (SELECT LOWER(value) FROM json_each(?))");
 }
 
 std::string List(const std::vector<std::string>& values) { return listOf(values); }

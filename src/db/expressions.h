@@ -38,6 +38,8 @@ std::string JSONClientsFromInbound(const Handle& handle);
 
 // A condition: the column is one of a list of strings. The list, however long, is one bound value:
 //   handle.Execute("DELETE FROM clients WHERE " + db::In(handle, "email"), db::List(emails))
+// PostgreSQL needs an index to find the rows of a long list. Where there is none, or an OR with a condition
+// that has none, it compares each row with the whole list.
 std::string In(const Handle& handle, const std::string& column);
 
 // Like In, for a list of integers.

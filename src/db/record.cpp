@@ -215,16 +215,27 @@ Result<std::int64_t> insertAsJson(Handle& handle, const Table& table, std::span<
   return handle.Run(sql, std::array{Value(&rows)}, nullptr);
 }
 
+// Has PostgreSQL look at a table that is twice as large as when it last did. By itself it does so once a
+// minute, and until then it compares all of thousands of new rows with each other, as if they were a few.
+Result<void> analyzeIfGrown(Handle& handle, const std::string& table) {
+  return Send(handle, fmt::format("DO 'BEGIN IF (SELECT pg_relation_size(oid) > 65536 + 2 * 8192 * "
+                                  "relpages::bigint FROM pg_class WHERE oid = ''{0}''::regclass) "
+                                  "THEN ANALYZE (SKIP_LOCKED) {0}; END IF; END'",
+                                  table));
+}
+
 }  // namespace
 
 Result<std::int64_t> InsertAll(Handle& handle, const Table& table, std::span<const void* const> records,
                                const std::string& conflict) {
   constexpr std::size_t mostAtOnce = 5000;
   if (handle.IsPostgres()) {
+    const bool areMany = records.size() >= 500;
     std::int64_t written = 0;
     for (; !records.empty(); records = records.subspan(std::min(records.size(), mostAtOnce)))
       written +=
           TRY(insertAsJson(handle, table, records.first(std::min(records.size(), mostAtOnce)), conflict));
+    if (areMany) TRY(analyzeIfGrown(handle, table.Name));
     return written;
   }
   const auto columns = inserted(table, table.Passages);

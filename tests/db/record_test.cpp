@@ -77,6 +77,22 @@ TEST_P(RecordTest, FollowsConflictClauses) {
   EXPECT_EQ(db::Save(database, changed), 0);
 }
 
+TEST_P(RecordTest, PostgresSoonKnowsHowManyRowsHaveCome) {
+  db::Database database(Fresh());
+  if (!database.IsPostgres()) GTEST_SKIP() << "SQLite plans without that";
+  const db::Table* const tables[] = {&db::TableOf<Sample>()};
+  ASSERT_TRUE(db::PrepareTables(database, tables));
+  std::vector<Sample> samples(3000);
+  for (std::size_t i = 0; i < samples.size(); ++i) samples[i].Name = std::to_string(i);
+  const auto known = database.Transaction([&](db::Handle& transaction) -> Result<void> {
+    TRY(db::InsertAll(transaction, samples));
+    EXPECT_EQ(transaction.Query<double>("SELECT reltuples FROM pg_class WHERE oid = 'samples'::regclass"),
+              std::vector{3000.0});
+    return {};
+  });
+  EXPECT_TRUE(known);
+}
+
 TEST(FieldsTest, ReadsJsonLeniently) {
   const struct {
     const char* text;

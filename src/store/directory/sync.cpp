@@ -360,9 +360,11 @@ Result<std::vector<std::int64_t>> Sync::writeLinks() {
         leave(link->first.second);
     }
     if (leaving.empty()) continue;
-    TRY(db::Send(write_,
-                 "DELETE FROM client_inbounds WHERE inbound_id = ? AND " + db::InNumbers(write_, "client_id"),
-                 part.InboundId, db::List(leaving)));
+    // The sum keeps PostgreSQL from looking for each of the inbound's attachments in the whole list.
+    TRY(db::Send(
+        write_,
+        "DELETE FROM client_inbounds WHERE inbound_id + 0 = ? AND " + db::InNumbers(write_, "client_id"),
+        part.InboundId, db::List(leaving)));
     changed.insert(changed.end(), leaving.begin(), leaving.end());
   }
   hasNewIdentities_ |= !written.empty();

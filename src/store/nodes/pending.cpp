@@ -1,5 +1,6 @@
 #include "store/nodes/pending.h"
 
+#include "base/json/json.h"
 #include "base/maps.h"
 #include "db/expressions.h"
 #include "db/handle.h"
@@ -131,16 +132,15 @@ Result<bool> HasResetsBefore(db::Handle& handle, std::int64_t nodeId, UnixMs tim
 
 Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered) {
   if (delivered.empty()) return {};
-  std::vector<std::int64_t> ids;
-  std::vector<std::string> states;
-  for (const NodePendingReset& reset : delivered) {
-    ids.push_back(reset.Id);
-    states.push_back(fmt::format("{}:{}", reset.Id, reset.QueuedAt));
-  }
+  json::array resets;
+  for (const NodePendingReset& reset : delivered)
+    resets.push_back(json::array{reset.Email, reset.Id, reset.QueuedAt});
   return db::Send(write,
-                  "DELETE FROM node_pending_resets WHERE " + db::InNumbers(write, "id") + " AND " +
-                      db::In(write, "(id || ':' || queued_at)"),
-                  db::List(ids), db::List(states));
+                  "DELETE FROM node_pending_resets WHERE id IN (SELECT now.id FROM node_pending_resets now "
+                  "JOIN " +
+                      db::Given(write, "name", {"reset_id", "queued"}) +
+                      " ON now.id = given.reset_id AND now.queued_at = given.queued)",
+                  CompactJson(resets));
 }
 
 }  // namespace store

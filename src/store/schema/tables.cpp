@@ -33,6 +33,7 @@ constexpr db::TableIndex indexes[] = {
     {"idx_client_global_email", "client_global_traffics", "email"},
     {"idx_master_email", "client_global_traffics", "master_guid, email", Index::Unique},
     {"idx_node_pending_reset", "node_pending_resets", "node_id, email", Index::Unique},
+    {"idx_pending_reset_email", "node_pending_resets", "email"},
     {"idx_node_seen_inbound", "node_seen_inbounds", "node_id, tag", Index::Unique},
     {"idx_node_sync_mark", "node_sync_marks", "master_guid, node_id", Index::Unique},
 };

@@ -219,7 +219,8 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
     else if (state != "online") return;  // an unknown state disables the filter
   }
   if (std::ranges::count(states, "online"))
-    any.Add("(c.enable AND " + db::In(handle_, "c.email") + ")", db::List(criteria_.Online));
+    any.Add("c.id IN (SELECT id FROM clients WHERE enable AND " + db::In(handle_, "email") + ")",
+            db::List(criteria_.Online));
   if (!wanted.empty())
     any.Add(any.Text.empty() ? "" : " OR ").Add(StateOf()).Add(db::InNumbers(handle_, ""), db::List(wanted));
   where(Sql().Add("(").Add(any).Add(")"));
