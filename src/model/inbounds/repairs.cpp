@@ -38,15 +38,18 @@ bool DropMisspelledValues(SettingsDocument& settings) {
     for (const Field& field : Client::Fields()) all.insert(field.Json);
     return all;
   }();
-  const auto isMisspelled = [](std::string_view key) {
-    return !keys.contains(key) &&
-           std::ranges::any_of(keys, [&](std::string_view known) { return EqualIgnoringCase(known, key); });
+  const auto isMisspelled = [](const auto& member) {
+    return !keys.contains(member.key()) && std::ranges::any_of(keys, [&](std::string_view known) {
+      return EqualIgnoringCase(known, member.key());
+    });
   };
   return settings.ChangeClients([&](json::object& client) {
-    const std::size_t before = client.size();
-    for (auto member = client.begin(); member != client.end();)
-      member = isMisspelled(member->key()) ? client.stable_erase(member) : std::next(member);
-    return client.size() < before;
+    if (std::ranges::none_of(client, isMisspelled)) return false;
+    json::object kept(client.storage());  // as erasing them one by one would move the others each time
+    for (auto& member : client)
+      if (!isMisspelled(member)) kept.emplace(member.key(), std::move(member.value()));
+    client = std::move(kept);
+    return true;
   });
 }
 
