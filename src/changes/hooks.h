@@ -1,4 +1,4 @@
-// The calls that changes make to the rooms above, on any thread. All but CutsOff follow their commit.
+// The calls that changes make to the rooms above, on any thread. All but ToldOf follow their commit.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,8 @@
 
 #include "base/result.h"
 #include "core/owed.h"
-#include "store/inbounds/earlier.h"
+#include "model/inbounds/earlier.h"
+#include "model/inbounds/inbound.h"
 
 namespace changes {
 
@@ -42,8 +43,8 @@ struct Hooks {
   // Like InvalidateSubData, but far cheaper, after a change of nothing but one inbound's entries.
   std::function<void(std::int64_t inboundId)> InvalidateSubClients = [](std::int64_t) {};
 
-  // Decides for store::NoteChange.
-  store::CutsOff CutsOff = [](auto&, auto&) { return false; };
+  // Returns what apps are told of an inbound, for store::NoteChange.
+  std::function<ToldParts(const Inbound&)> ToldOf = [](auto&) { return ToldParts(); };
 
   // Makes open pages load their data again. May run under an inbound's lock, so it must not block.
   std::function<void(Stale)> NotifyPages = [](Stale) {};

@@ -302,7 +302,7 @@ Metadata Site::metadataFor(const Visit& visit, const Content& content) const {
 web::Response Site::deliver(const Visit& visit, const Content& content, const char* type, std::string body) {
   web::Response response{.ContentType = type, .Body = std::move(body)};
   headers_.Apply(visit.UserAgent, content.Userinfo, metadataFor(visit, content), response);
-  if (visit.Request.Method == "GET" && visit.Refusal->empty())
+  if (visit.Request.Method == "GET" && visit.Refusal->empty() && !store::IsPreview(visit.UserAgent))
     sources_.Fetches.RecordSubscriptionFetch(visit.SubId);
   return response;
 }

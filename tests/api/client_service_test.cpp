@@ -3,6 +3,7 @@
 
 #include "api/api_fixture.h"
 #include "base/encoding/encoding.h"
+#include "base/encoding/uuid.h"
 #include "base/json/json_members.h"
 #include "base/text/text.h"
 #include "notify/discord/discord_fixture.h"
@@ -273,7 +274,7 @@ TEST_P(ToldServiceTest, EachPlaceTellsEachReason) {
   execute("UPDATE client_traffics SET last_sub_fetch = 1 WHERE email IN ('certificate', 'renewed')");
   execute("UPDATE clients SET expiry_time = 1 WHERE email = 'ended'");
   execute("UPDATE clients SET total_gb = 1 WHERE email = 'usedup'");
-  execute("UPDATE client_traffics SET up = 1 WHERE email = 'usedup'");
+  execute("UPDATE client_traffics SET up = 1, total = 1 WHERE email = 'usedup'");
   execute("UPDATE clients SET enable = FALSE WHERE email = 'disabled'");
   execute("DELETE FROM client_inbounds WHERE client_id = (SELECT id FROM clients WHERE email = 'homeless')");
   execute("UPDATE clients SET limit_hwid = 1 WHERE email IN ('devices', 'unnamed', 'granted')");
@@ -354,6 +355,14 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     execute("UPDATE client_traffics SET last_online = ? WHERE email = 'link'", Now);
     return true;
   };
+  const auto changeKeys = [&] {
+    for (const std::string email : {"app", "link"}) {
+      json::object client = Get("/clients/get/" + email).at("obj").at("client").as_object();
+      client["id"] = NewUuid();
+      EXPECT_EQ(Post("/clients/update/" + email, client).at("success"), true);
+    }
+    return true;
+  };
   const auto bringAnew = [&] {
     const std::string exported = WrittenJson(Get("/clients/export").at("obj"));
     for (const char* email : {"app", "link"})
@@ -379,6 +388,8 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
       {"the first one is taken away", bulk("/clients/bulkDetach", web), "oldSubscription", "oldLink"},
       {"another app update", fetch, "", "oldLink"},
       {"the next link is used", connect},
+      {"new keys", changeKeys, "oldSubscription", "oldLink"},
+      {"the app gets them", fetch, "", "oldLink"},
       {"an import", bringAnew},
   };
   for (const auto& [what, act, app, link] : steps) {

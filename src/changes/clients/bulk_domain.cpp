@@ -16,7 +16,6 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
     if (inbound.Protocol != "mtproto" || domain.empty()) return Fail("the inbound has no fake-TLS domain\n");
 
     Selection selection(emails);
-    std::atomic<bool> hasVoided = false;
     const auto edit = [&](ClientsEdit& edit, const Selection::People& people) -> Result<Selection::People> {
       edit.Applied = Applied::NotByTheCore;
       return ChangeEntries(edit, people, [&](const std::string&, json::object& client) {
@@ -25,14 +24,10 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
         if (secret.empty() || next == secret) return false;
         client["secret"] = std::move(next);
         DateDecision(client, {"secret"}, edit.Now);
-        hasVoided = true;
         return true;
       });
     };
-    const auto finish = [&](store::Write& write) {
-      return hasVoided ? store::VoidLinks(write, inboundId) : Result<void>();
-    };
-    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = finish}));
+    TRY(selection.Change(turn, inbounds_, {.Edit = edit, .Finish = [](auto&) { return Result<void>(); }}));
     return BulkAdjustResult{.Adjusted = std::ssize(selection.Remaining()), .Skipped = selection.Skipped()};
   });
 }

@@ -251,7 +251,7 @@ Result<void> Joining::finish(store::Write& write) const {
     if (!one.Changed.empty() || hasEmptied) TRY(store::StoreEmptiedValues(write, one.Next));
     if (one.Known && one.Known->Group != one.Next.Group) leftGroups.push_back(one.Known->Group);
     if (!one.Known && wish.Traffic) withTraffic.push_back(wish);
-    if (wish.Renewals) told.Renewals.push_back({one.Next.Email, wish.Renewals});
+    if (wish.Renewals && one.Others.empty()) told.Renewals.push_back({one.Next.Email, wish.Renewals});
   }
   if (!limits.empty()) TRY(store::SetDeviceLimits(write, limits));
   TRY(store::AdjustGroupBaselinesForLeftMembers(write, leftGroups));

@@ -91,10 +91,11 @@ Result<Inbound> Inbounds::AddInbound(Inbound wanted, Sender sender, const store:
     TRY(store::CheckEmailsAreFree(write, clients));
     TRY(KeepKnownClients(write, draft, sender, clients));
     if (sender == Sender::Panel) TRY(claimPorts(write, draft));
+    const store::ToldClients news = TRY(store::ForNewcomers(write, told));
     TRY(insert(write, draft, std::move(clients), surroundings));
     if (sender == Sender::Master)
       others = TRY(SpreadSentValues(write, TRY(SettingsDocument::Parse("{}")), draft));
-    TRY(store::TakeToldClients(write, told));
+    TRY(store::TakeToldClients(write, news));
     TRY(verdict);
     return store::CreateHostFromMtprotoCustomShareAddr(write, inbound.Id, shareAddress);
   }));

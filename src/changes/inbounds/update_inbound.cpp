@@ -21,6 +21,7 @@
 #include "runtime/node/inbound_form.h"
 #include "store/clients/deletion.h"
 #include "store/directory/commit.h"
+#include "store/inbounds/earlier.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
@@ -155,8 +156,9 @@ Result<Inbound> Inbounds::update(Inbound wanted, Sender sender, const std::strin
       TRY(KeepEarlierClients(write, {old.Protocol, oldSettings}, draft));
       TRY(replace(write, old, oldSettings, draft, surroundings));
     } else {
+      const store::ToldClients news = TRY(store::ForNewcomers(write, told));
       others = TRY(replaceWithClients(write, old, oldSettings, draft, surroundings));
-      TRY(store::TakeToldClients(write, told));
+      TRY(store::TakeToldClients(write, news));
     }
     TRY(verdict);
     TRY(store::CreateHostFromMtprotoCustomShareAddr(write, id, shareAddress));
@@ -231,7 +233,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (old.Certificates.Text.empty() || !NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
-  TRY(store::NoteChange(write, old, inbound, hooks_.CutsOff));
+  TRY(store::NoteChange(write, inbound.Id, hooks_.ToldOf(old), hooks_.ToldOf(inbound)));
   if (draft.Fallbacks) TRY(store::SetFallbacksOf(write, inbound.Id, *draft.Fallbacks));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
   TRY(core::PropagateInboundTagRename(write, sources_.Settings, old.Tag, inbound.Tag));

@@ -20,13 +20,15 @@ std::vector<std::string> activeInbounds(const std::vector<core::Traffic>& tags) 
 }  // namespace
 
 std::optional<TrafficNews> XrayTrafficJob::Run() {
-  auto traffic = sources_.Xray.GetXrayTraffic();
-  // Also without a core: its last traffic may not be booked yet, and the panel's own servers serve on.
-  sources_.Charge.SettleTraffic();
-  if (!traffic) {
-    if (!sources_.Xray.IsXrayRunning()) sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
+  if (!sources_.Xray.IsXrayRunning()) {
+    // Its last traffic may not be booked yet, and the panel's own servers serve on.
+    sources_.Charge.SettleTraffic();
+    sources_.Xray.Online().RefreshLocalOnline({}, {}, clock_(), 0);
     return std::nullopt;
   }
+  auto traffic = sources_.Xray.GetXrayTraffic();
+  sources_.Charge.SettleTraffic();
+  if (!traffic) return std::nullopt;
   sources_.Report.Add(*traffic);
 
   TrafficNews news{.Tags = std::move(traffic->Tags), .Moved = std::move(traffic->Clients)};

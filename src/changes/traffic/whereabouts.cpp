@@ -36,7 +36,7 @@ constexpr UnixMs overlap = 1'000;
 
 constexpr UnixMs desertedAfter = 30'000;
 
-// A phone that changes to another network and back has no more than a few.
+// A phone that changes its network is surplus for a few looks at most. A second device goes on trying.
 constexpr int triesOfADevice = 10;
 
 bool isV6(std::string_view address) { return address.contains(':'); }

@@ -13,6 +13,8 @@ constexpr std::string_view ofServers[] = {Hindrance::CoreStopped, Hindrance::Ser
 // Connections may outlive a change of their inbound. The core ends what has been idle for this time.
 constexpr UnixMs outliving = 5 * 60'000;
 
+constexpr UnixMs betweenFetches = 24 * 60 * 60'000;  // at most, if his apps fetch at all
+
 // Returns what keeps him from being served anywhere, whatever his servers do.
 std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   const std::string_view endedBy = facts.Enable ? std::string_view() : facts.EndedBy;
@@ -24,31 +26,23 @@ std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   return std::ranges::none_of(facts.Places, &Place::Enable) ? Hindrance::InboundOff : "";
 }
 
-enum class Knowledge { Good, Void, None };
-
-// Returns what a client's apps know of one of his inbounds. Whoever never fetches a subscription was sent his
-// links, the latest of them before he was online.
-Knowledge knowledgeOf(const Place& place, const ServiceFacts& facts) {
-  const UnixMs told =
-      facts.LastSubFetch ? facts.LastSubFetch : std::max(facts.CreatedAt, facts.LastOnline - outliving);
-  if (place.Since > told) return Knowledge::None;
-  const auto isThen = [&](const ToldPeriod& one) { return one.Has(told); };
-  return std::ranges::any_of(place.Refused, isThen) ? Knowledge::Void : Knowledge::Good;
-}
-
 // Returns the client's inbounds for which his apps need new links, though the servers are well. One that they
-// don't know yet is none of them as long as they can use another.
-std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts) {
+// don't know yet is none of them as long as they can use another. Whoever is online was told of his inbounds
+// at the latest `late` before.
+std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts, UnixMs late) {
+  const UnixMs told = std::max({facts.CreatedAt, facts.LastSubFetch, facts.LastOnline - late});
+  const auto wasThen = [&](const ToldPeriod& one) { return one.Has(told); };
   std::vector<const Place*> outdated, unknown;
   bool hasGood = facts.HasOtherServers;
   for (const Place& place : facts.Places) {
     if (!place.Enable || !place.Hindrance.empty()) continue;
-    const Knowledge knowledge = knowledgeOf(place, facts);
-    hasGood |= knowledge == Knowledge::Good;
-    if (knowledge == Knowledge::Void) outdated.push_back(&place);
-    if (knowledge == Knowledge::None) unknown.push_back(&place);
+    if (place.Since > told) unknown.push_back(&place);
+    else if (std::ranges::any_of(place.Refused, wasThen)) outdated.push_back(&place);
+    else hasGood = true;
   }
-  if (!hasGood) outdated.insert(outdated.end(), unknown.begin(), unknown.end());
+  if (hasGood) return outdated;
+  if (late > outliving) return outdatedPlaces(facts, outliving);  // online, so they do know one
+  outdated.insert(outdated.end(), unknown.begin(), unknown.end());
   return outdated;
 }
 
@@ -75,7 +69,8 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   ClientService service{.IsServed = facts.HasOtherServers};
   std::vector<Hindrance> atServers;
   for (const std::string_view reason : ofServers) atServers.push_back({std::string(reason)});
-  const std::vector<const Place*> outdated = outdatedPlaces(facts);
+  const std::vector<const Place*> outdated =
+      outdatedPlaces(facts, facts.LastSubFetch ? betweenFetches : outliving);
   const std::string_view old = facts.LastSubFetch ? Hindrance::OldSubscription : Hindrance::OldLink;
   for (const Place& place : facts.Places) {
     if (!place.Enable) continue;

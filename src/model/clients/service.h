@@ -10,7 +10,6 @@
 
 #include "base/json/fields.h"
 #include "base/time/time.h"
-#include "model/told_period.h"
 
 // Something that keeps a client from being served as he should be.
 struct Hindrance {
@@ -78,13 +77,22 @@ struct DeviceRefusals {
   bool MayReturn = false;  // it would be let in now
 };
 
+// Some apps and links know an inbound by what was told of it in this period.
+struct ToldPeriod {
+  UnixMs Since = 0;
+  UnixMs Until = 0;
+
+  bool Has(UnixMs moment) const { return Since <= moment && moment < Until; }
+  bool operator==(const ToldPeriod&) const = default;
+};
+
 struct ServiceFacts {
   // An inbound of the client.
   struct Place {
     std::int64_t Inbound = 0;
     bool Enable = false;
     std::string_view Hindrance;  // CoreStopped, ServerAway, LeftOut or ""
-    UnixMs Since = 0;  // he is there
+    UnixMs Since = 0;  // he connects to it as now
     std::vector<ToldPeriod> Refused;  // whoever was told of the inbound then can't connect
   };
 

@@ -1,8 +1,8 @@
 // What an inbound's clients are told about its certificates: what its server shows, and not what was typed.
 #pragma once
 
+#include "model/inbounds/earlier.h"
 #include "model/inbounds/inbound.h"
-#include "model/told_period.h"
 #include "net/served_certificates.h"
 
 // What is stored of a certificate.

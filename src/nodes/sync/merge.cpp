@@ -13,6 +13,7 @@
 #include "model/inbounds/tags.h"
 #include "store/clients/deletion.h"
 #include "store/directory/rows.h"
+#include "store/inbounds/earlier.h"
 #include "store/inbounds/host_groups.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
@@ -173,7 +174,7 @@ Result<void> Application::removeVanished() {
 Result<void> Application::updateClients() {
   const ClientsPlan& clients = plan_.Clients;
   TRY(store::AddReportedTraffic(write_, clients.Grown));
-  TRY(store::TakeReportedLimits(write_, clients.Limited));
+  TRY(store::EndReportedClients(write_, clients.Limited));
   TRY(store::TakeReportedRenewals(write_, clients.Renewed));
   TRY(store::InsertReportedClients(write_, clients.New));
   TRY(store::ForgetNodeClients(write_, clients.Gone));
@@ -249,14 +250,6 @@ Result<void> Application::markDirty() {
   return store::MarkNodeDirty(write_, context_.NodeId);
 }
 
-// Notes whom the node has cut off by changing its inbounds.
-Result<void> noteChanges(store::Write& write, const MergePlan& plan, const store::CutsOff& cutsOff) {
-  for (const Inbound& before : plan.Here.Inbounds)
-    if (std::ranges::count(plan.Seen, before.Id, &SeenInbound::InboundId))
-      TRY(store::NoteChange(write, before, TRY(store::GetInbound(write, before.Id)), cutsOff));
-  return {};
-}
-
 // Joins the lists whose keys become equal.
 Tree renameKeys(const Tree& tree, const std::function<std::string(const std::string&)>& nameOf) {
   std::map<std::string, std::unordered_set<std::string>> known;
@@ -310,7 +303,7 @@ Result<Merger::Outcome> Merger::SetRemoteTraffic(runtime::Remote& node,
       write.MustLast = !plan.OnlyCounts();
       Application application(write, sources_, context, report, plan);
       TRY(application.Run());
-      if (plan.IsVisible) TRY(noteChanges(write, plan, hooks_.CutsOff));
+      if (plan.IsVisible) TRY(noteChanges(write, plan));
       switchesHere = application.SwitchesHere();
       removesRules = application.RemovesRules();
       outcome.HasChanged = true;
@@ -360,6 +353,16 @@ bool Merger::followRenames(const MergePlan& plan) {
 bool Merger::makeUpForRenewals(const MergePlan& plan) const {
   if (plan.LacksRenewals) hooks_.EnforceLimits();
   return plan.LacksRenewals;
+}
+
+// Notes whom the node has cut off by changing its inbounds.
+Result<void> Merger::noteChanges(store::Write& write, const MergePlan& plan) const {
+  for (const Inbound& before : plan.Here.Inbounds) {
+    if (!std::ranges::count(plan.Seen, before.Id, &SeenInbound::InboundId)) continue;
+    const Inbound now = TRY(store::GetInbound(write, before.Id));
+    TRY(store::NoteChange(write, now.Id, hooks_.ToldOf(before), hooks_.ToldOf(now)));
+  }
+  return {};
 }
 
 void Merger::noteDifferences(std::int64_t nodeId, std::vector<std::string> differences) {

@@ -54,6 +54,7 @@ class Merger {
  private:
   bool followRenames(const MergePlan& plan);
   bool makeUpForRenewals(const MergePlan& plan) const;
+  Result<void> noteChanges(store::Write& write, const MergePlan& plan) const;
   void log(std::int64_t nodeId, std::set<std::string> warnings);
   void notePushes(runtime::Remote& node, const MergePlan& plan);
   void noteDifferences(std::int64_t nodeId, std::vector<std::string> differences);

@@ -28,7 +28,7 @@ struct EntriesPlan {
 
 struct ClientsPlan {
   std::vector<ClientTraffic> Grown;  // Up and Down are what is to be added
-  std::vector<ClientTraffic> Limited;  // with the limits that the node has changed
+  std::vector<ClientTraffic> Limited;  // as the node has ended them
   std::vector<ClientTraffic> Renewed;
   std::vector<ClientTraffic> New;
   std::vector<changes::ClientState> Admitted;  // clients whose quota another panel has reset

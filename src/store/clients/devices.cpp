@@ -28,7 +28,6 @@ constexpr std::size_t mostRefusalsOfSubId = 10;
 // Apps ask at least every 12 hours. Whoever has been silent for longer has given up, or uses another app.
 constexpr std::chrono::hours memoryOfRefusals(24);
 
-// Messengers fetch each link that somebody sends, to show what is behind it.
 constexpr std::string_view previews[] = {"bot", "preview", "whatsapp", "facebook", "vkshare", "viber"};
 
 // HTTP headers may hold any bytes, and PostgreSQL refuses invalid UTF-8.
@@ -53,11 +52,6 @@ ClientHwid rowOf(const std::string& subId, const Device& device, UnixMs now) {
           .DeviceOS = storable(device.OS),
           .OsVersion = storable(device.OsVersion),
           .DeviceModel = storable(device.Model)};
-}
-
-bool isPreview(const std::string& userAgent) {
-  const std::string name = LowerAscii(userAgent);
-  return std::ranges::any_of(previews, [&](std::string_view word) { return name.contains(word); });
 }
 
 // 0 for no limit, and NULL if no client has the subscription id.
@@ -116,6 +110,11 @@ Result<void> trimDevices(Write& write, const std::vector<std::string>& emails) {
 
 }  // namespace
 
+bool IsPreview(std::string_view userAgent) {
+  const std::string name = LowerAscii(userAgent);
+  return std::ranges::any_of(previews, [&](std::string_view word) { return name.contains(word); });
+}
+
 std::span<const Field> DeviceInfo::Fields() {
   static constexpr Field fields[] = {
       Key<&DeviceInfo::Id>("id"),
@@ -143,10 +142,10 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
 
   const LockGuard lock(mutex_);
   if (limit.value_or(0) > 0) {
-    if (!isPreview(device.UserAgent)) noteRefusal(subId, "");
+    if (!IsPreview(device.UserAgent)) noteRefusal(subId, "");
     return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
   }
-  forgetRefusal(subId, isNamed ? row.HwidHash : "");
+  refusals_.erase(subId);
   if (limit && isNamed) remember({row});
   return DeviceVerdict();
 }
@@ -203,7 +202,10 @@ void Devices::noteRefusal(const std::string& subId, const std::string& hash) {
 }
 
 void Devices::forgetRefusal(const std::string& subId, const std::string& hash) {
-  if (const auto refused = refusals_.find(subId); refused != refusals_.end()) refused->second.erase(hash);
+  const auto refused = refusals_.find(subId);
+  if (refused == refusals_.end()) return;
+  refused->second.erase(hash);
+  if (refused->second.empty()) refusals_.erase(refused);
 }
 
 Result<std::map<std::string, DeviceRefusals>> Devices::RefusalsOf(const std::vector<std::string>& subIds) {
@@ -228,7 +230,7 @@ Result<std::map<std::string, DeviceRefusals>> Devices::RefusalsOf(const std::vec
        TRY((database_.Query<std::int64_t, std::string, std::int64_t>(sql, db::List(KeysOf(refusals)))))) {
     DeviceRefusals& one = refusals[subId];
     const bool isFull = limit > 0 && taken + std::ssize(unstored[subId]) >= limit;
-    one.MayReturn = (one.HasSurplus && !isFull) || (one.HasUnnamed && limit == 0);
+    one.MayReturn = one.HasSurplus && limit > 0 && !isFull;
     one.HasSurplus = one.HasSurplus && isFull;
     one.HasUnnamed = one.HasUnnamed && limit > 0;
   }

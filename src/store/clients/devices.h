@@ -30,6 +30,9 @@ struct Device {
   std::string Model;
 };
 
+// Whether it isn't an app that fetches a subscription, but a messenger that shows what is behind a link.
+bool IsPreview(std::string_view userAgent);
+
 // How many devices a subscription id may have, and how many it has.
 struct DeviceSlots {
   std::int64_t Limit = 0;  // 0 is unlimited

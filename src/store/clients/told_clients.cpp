@@ -1,8 +1,11 @@
 #include "store/clients/told_clients.h"
 
+#include <unordered_set>
+
 #include "base/json/json.h"
 #include "db/expressions.h"
 #include "db/handle.h"
+#include "model/clients/emails_of.h"
 #include "store/clients/deletion.h"
 #include "store/traffic/lifecycle.h"
 
@@ -46,18 +49,25 @@ Result<ToldClients> ClientsToTell(db::Handle& handle, std::int64_t nodeId, std::
   return told;
 }
 
+Result<ToldClients> ForNewcomers(db::Handle& handle, ToldClients told) {
+  const auto here = TRY(handle.QueryAs<std::unordered_set<std::string>>(
+      "SELECT email FROM clients WHERE id IN (SELECT client_id FROM client_inbounds) AND " +
+          db::In(handle, "email"),
+      db::List(EmailsOf(told.Renewals))));
+  std::erase_if(told.Renewals, [&](const auto& client) { return here.contains(client.Email); });
+  return told;
+}
+
 Result<void> TakeToldClients(Write& write, const ToldClients& told) {
   TRY(DeleteUnattached(write, told.Deleted));
   if (told.Renewals.empty()) return {};
   json::array rows;
   for (const auto& [email, renewals] : told.Renewals) rows.push_back(json::array{email, renewals});
   const std::string given = db::Given(write, "name", {"renewals"}), list = CompactJson(rows);
-  const auto behind = TRY(write.Query<std::string>(
-      "SELECT email FROM client_traffics JOIN " + given +
-          " ON email = given.name WHERE reset_count < given.renewals AND NOT EXISTS "
-          "(SELECT 1 FROM clients JOIN client_inbounds link ON link.client_id = clients.id "
-          "WHERE clients.email = given.name AND link.created_at <> ?)",
-      list, write.Now));
+  const auto behind =
+      TRY(write.Query<std::string>("SELECT email FROM client_traffics JOIN " + given +
+                                       " ON email = given.name WHERE reset_count < given.renewals",
+                                   list));
   if (behind.empty()) return {};
   TRY(db::Send(write,
                "UPDATE client_traffics SET reset_count = given.renewals FROM " + given +

@@ -34,9 +34,12 @@ struct WithToldClients {
 Result<ToldClients> ClientsToTell(db::Handle& handle, std::int64_t nodeId, std::int64_t inboundId,
                                   const std::string& email = "");
 
-// Takes it over at the end of the write that has stored the entries. Only whoever has come to this panel with
-// it gets another count of renewals: other masters would take that for a renewal. Only those who are on no
-// inbound are deleted.
+// Returns it without the renewals of those who are on this panel already: other masters would take another
+// count for a renewal. Call it in the same write as TakeToldClients, before the entries are stored.
+Result<ToldClients> ForNewcomers(db::Handle& handle, ToldClients told);
+
+// Takes it over at the end of the write that has stored the entries. Only those who are on no inbound are
+// deleted.
 Result<void> TakeToldClients(Write& write, const ToldClients& told);
 
 }  // namespace store

@@ -10,6 +10,7 @@
 #include "model/clients/rows.h"
 #include "model/clients/rules.h"
 #include "model/clients/shared.h"
+#include "model/protocols/credentials.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/rows.h"
@@ -174,6 +175,7 @@ class Sync {
   ClientRecord merge(const Part& part, const ClientRecord& stored, const Client& client) const;
   void enter(const Part& part);
   Result<std::vector<std::string>> writeRows();
+  bool hasNewLogin(const Part& part, const std::string& email) const;
   std::vector<ClientInbound> wantedLinks(const Part& part) const;
   Result<Links> readLinks();
   Result<std::vector<std::int64_t>> writeLinks();
@@ -278,7 +280,7 @@ const std::string& overwrite() {
 Result<std::vector<std::string>> Sync::writeRows() {
   std::vector<std::string> created;
   std::vector<ClientRecord> written;
-  std::vector<std::string> lostSubIds;
+  std::vector<std::string> lostSubIds, relinked;
   std::unordered_set<std::string_view> seen;
   for (const std::string& email : touched_) {
     if (!seen.insert(email).second) continue;
@@ -286,14 +288,33 @@ Result<std::vector<std::string>> Sync::writeRows() {
     const auto stored = stored_.find(email);
     if (stored == stored_.end()) created.push_back(email);
     else if (stored->second == row) continue;
-    else if (stored->second.SubID != row.SubID) lostSubIds.push_back(stored->second.SubID);
+    else if (stored->second.SubID != row.SubID) {
+      lostSubIds.push_back(stored->second.SubID);
+      relinked.push_back(email);
+    }
     hasNewIdentities_ |= stored == stored_.end() || stored->second.UUID != row.UUID;
     written.push_back(row);
   }
   TRY(db::InsertAll(write_, written, overwrite()));
   TRY(DeleteLostDevices(write_, lostSubIds));
+  if (!relinked.empty())
+    TRY(db::Send(write_, "UPDATE client_traffics SET last_sub_fetch = 0 WHERE " + db::In(write_, "email"),
+                 db::List(relinked)));
   for (const auto& [email, id] : TRY(idsOf(write_, created))) rows_[email].Id = id;
   return created;
+}
+
+// Whether the client's apps can't connect to the inbound any more with what they were told before.
+bool Sync::hasNewLogin(const Part& part, const std::string& email) const {
+  const auto before = stored_.find(email);
+  if (before == stored_.end()) return false;
+  if (IsTunnelProtocol(part.Protocol) && before->second.PublicKey != rows_.at(email).PublicKey) return true;
+  const Identity* login = LogsInWith(part.Protocol);
+  return std::ranges::any_of(SharedCredentials, [&](const SharedCredential& one) {
+    const bool isUsed =
+        (login && login->Key == one.Key) || (one.Key == "password" && NeedsPassword(part.Protocol));
+    return isUsed && before->second.*one.Stored != rows_.at(email).*one.Stored;
+  });
 }
 
 std::vector<ClientInbound> Sync::wantedLinks(const Part& part) const {
@@ -337,12 +358,14 @@ Result<std::vector<std::int64_t>> Sync::writeLinks() {
   std::vector<std::int64_t> changed;
   std::vector<ClientInbound> written;
   for (const Part& part : parts_) {
-    Ids staying;
+    Ids staying, renewed;
+    for (const Client& client : part.Clients)
+      if (hasNewLogin(part, client.Email)) renewed.insert(rows_.at(client.Email).Id);
     for (ClientInbound& link : wantedLinks(part)) {
       staying.insert(link.ClientId);
       const auto old = stored.find({part.InboundId, link.ClientId});
       if (old != stored.end() && old->second.FlowOverride == link.FlowOverride &&
-          old->second.PasswordOverride == link.PasswordOverride)
+          old->second.PasswordOverride == link.PasswordOverride && !renewed.contains(link.ClientId))
         continue;
       changed.push_back(link.ClientId);
       written.push_back(std::move(link));
@@ -371,7 +394,7 @@ Result<std::vector<std::int64_t>> Sync::writeLinks() {
   TRY(db::InsertAll(
       write_, written,
       "ON CONFLICT(client_id, inbound_id) DO UPDATE SET flow_override = excluded.flow_override, "
-      "password_override = excluded.password_override"));
+      "password_override = excluded.password_override, created_at = excluded.created_at"));
   return changed;
 }
 

@@ -1,7 +1,6 @@
 #include "store/inbounds/earlier.h"
 
 #include "db/record.h"
-#include "model/inbounds/settings.h"
 
 namespace store {
 namespace {
@@ -14,10 +13,9 @@ Result<Forms> formsOf(db::Handle& handle, std::int64_t inboundId) {
   return db::Find<EarlierInbound>(handle, "WHERE inbound_id = ? ORDER BY told_until, id", inboundId);
 }
 
-void add(Forms& forms, std::int64_t inboundId, std::string form, UnixMs now) {
-  const UnixMs since = forms.empty() ? 0 : forms.back().Until;
-  forms.push_back(
-      {.InboundId = inboundId, .Since = since, .Until = now, .Form = std::move(form), .IsVoid = true});
+void add(Forms& forms, std::int64_t inboundId, const ToldParts& told, UnixMs now) {
+  const ToldPeriod period{forms.empty() ? 0 : forms.back().Until, now};
+  forms.push_back({period, 0, inboundId, CompactJson(told)});
   if (forms.size() <= mostForms) return;
   forms[1].Since = forms[0].Since;
   forms.erase(forms.begin());
@@ -29,32 +27,17 @@ Result<void> save(Write& write, std::int64_t inboundId, const Forms& forms) {
   return {};
 }
 
-std::string formOf(const Inbound& inbound) {
-  const Inbound form{.Listen = inbound.Listen,
-                     .Port = inbound.Port,
-                     .Protocol = inbound.Protocol,
-                     .Settings = {WrittenJson(SettingsWithoutClients(inbound.Settings.Text))},
-                     .StreamSettings = inbound.StreamSettings};
-  return ToJson(form).Text;
-}
-
 }  // namespace
 
-Result<void> NoteChange(Write& write, const Inbound& before, const Inbound& now, const CutsOff& cutsOff) {
-  const Forms stored = TRY(formsOf(write, now.Id));
+Result<void> NoteChange(Write& write, std::int64_t inboundId, const ToldParts& before, const ToldParts& now) {
+  const Forms stored = TRY(formsOf(write, inboundId));
   Forms forms = stored;
-  if (cutsOff(before, now)) add(forms, now.Id, formOf(before), write.Now);
+  if (!Disagreements(before, now).empty()) add(forms, inboundId, before, write.Now);
   for (EarlierInbound& one : forms) {
-    const auto told = FromJson<Inbound>(one.Form);
-    one.IsVoid = !told || cutsOff(*told, now);
+    const ToldParts told = ParseJsonObject(one.Told).value_or(ToldParts());
+    one.IsVoid = !Disagreements(told, now).empty();
   }
-  return forms == stored ? Result<void>() : save(write, now.Id, forms);
-}
-
-Result<void> VoidLinks(Write& write, std::int64_t inboundId) {
-  Forms forms = TRY(formsOf(write, inboundId));
-  add(forms, inboundId, "", write.Now);
-  return save(write, inboundId, forms);
+  return forms == stored ? Result<void>() : save(write, inboundId, forms);
 }
 
 Result<std::unordered_map<std::int64_t, std::vector<ToldPeriod>>> VoidPeriods(db::Handle& handle) {
@@ -64,7 +47,7 @@ Result<std::unordered_map<std::int64_t, std::vector<ToldPeriod>>> VoidPeriods(db
            "SELECT inbound_id, told_since, told_until FROM earlier_inbounds WHERE is_void UNION ALL "
            "SELECT child_id, told_since, told_until FROM earlier_inbounds JOIN inbound_fallbacks "
            "ON master_id = inbound_id JOIN inbounds ON inbounds.id = child_id WHERE is_void AND "
-           "(listen LIKE '127.%' OR listen LIKE '@%' OR listen LIKE '/%')"))))
+           "(listen = '::1' OR listen LIKE '127.%' OR listen LIKE '@%' OR listen LIKE '/%')"))))
     periods[id].push_back({since, until});
   return periods;
 }

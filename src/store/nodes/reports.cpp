@@ -130,9 +130,9 @@ Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::ve
       "(SELECT 1 FROM client_inbounds link JOIN inbounds ON inbounds.id = link.inbound_id "
       "WHERE link.client_id = clients.id AND inbounds.node_id = node_client_traffics.node_id)) "
       "FROM node_client_traffics WHERE node_id = ? AND client_id <> 0 AND "
-      "(email LIKE ' %' OR " +
-          db::In(handle, "email") + ")",
-      nodeId, db::List(names))));
+      "(email LIKE ' %' OR email IN (SELECT email FROM node_client_traffics WHERE node_id = ? AND " +
+          db::In(handle, "email") + "))",
+      nodeId, nodeId, db::List(names))));
   return std::ranges::any_of(clients, [&](const PushedClient& client) {
     return std::ranges::any_of(there, [&](const auto& holder) {
       const auto& [email, id, hasJustLeft] = holder;
@@ -232,14 +232,10 @@ Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& 
       rows);
 }
 
-Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows) {
+Result<void> EndReportedClients(Write& write, const std::vector<ClientTraffic>& rows) {
   return db::InsertAll(write, rows,
-                       taking({"total", "reset", "reset_day", "reset_weekday", "reset_max"}) +
-                           "enable = client_traffics.enable AND excluded.enable, "
-                           "ended_by = CASE WHEN client_traffics.enable AND NOT excluded.enable "
-                           "THEN excluded.ended_by ELSE client_traffics.ended_by END, "
-                           "expiry_time = CASE WHEN client_traffics.expiry_time > 0 "
-                           "THEN client_traffics.expiry_time ELSE excluded.expiry_time END");
+                       "ON CONFLICT(email) DO UPDATE SET enable = FALSE, ended_by = CASE WHEN "
+                       "client_traffics.enable THEN excluded.ended_by ELSE client_traffics.ended_by END");
 }
 
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows) {

@@ -69,9 +69,8 @@ Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t i
 // Adds Up and Down to the counters of these clients, and raises their LastOnline. Reads nothing else.
 Result<void> AddReportedTraffic(Write& write, const std::vector<ClientTraffic>& grown);
 
-// Takes over the quota, the renewal rule and, unless the stored one is an absolute time, the expiry. Disables
-// the clients that are disabled in `rows`, for the reason told there, and enables none.
-Result<void> TakeReportedLimits(Write& write, const std::vector<ClientTraffic>& rows);
+// Disables these clients for the reason told in their rows. Whoever is disabled already keeps his.
+Result<void> EndReportedClients(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Overwrites the rows of clients that a node has renewed, and deletes what masters reported for them. The
 // totals of their groups keep the earlier traffic, and grow by the new counters.

@@ -215,13 +215,13 @@ constexpr Migration migrations[] = {
     {"CertificatesOfTuic", noteTuicCertificates, "2026-12-29"},
     {"AlertsOfDisturbances", extendAlerts, "2026-12-29"},
     {"SwitchedOff", noteSwitchedOff, "2026-12-30"},
-    {"NoMoves", forgetMoves, "2026-12-30"},
+    {"NoMoves", forgetMoves, "2027-01-01"},
 };
 
 // What a version leaves in history_of_seeders, in place of all others' marks: the mark of the version before,
 // which would otherwise repeat its migrations if an operator goes back to it, and its own. After a release,
 // the next version needs another one, and ReleaseBehind a line for this one.
-const std::vector<std::string> ownMarks = {"AlertsOfDisturbances", "SwitchedOff"};
+const std::vector<std::string> ownMarks = {"NoMoves", "SwitchedOff"};
 
 Result<std::vector<std::string>> marksIn(db::Handle& handle) {
   return handle.Query<std::string>("SELECT seeder_name FROM history_of_seeders ORDER BY seeder_name");
@@ -238,7 +238,8 @@ Result<std::string> ReleaseBehind(db::Handle& handle) {
   const auto loginKeys = TRY(handle.Query<int>("SELECT 1 FROM settings WHERE key = 'secret'"));
   if (marks.empty() || !loginKeys.empty()) return has("TrimmedGroupNames") ? "2026-12-28" : "";
   if (has("NoLoginKey")) return "2026-12-29";
-  return marks == std::vector{ownMarks.front()} ? "2026-12-30" : "later";
+  if (!has("AlertsOfDisturbances")) return "later";
+  return has("SwitchedOff") ? "2027-01-01" : "2026-12-30";
 }
 
 Result<void> RunMigrations(db::Database& database, std::span<const Migration> migrations) {

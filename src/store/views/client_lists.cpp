@@ -229,9 +229,9 @@ void ClientQuery::whereState(const std::vector<std::string>& states) {
 void ClientQuery::whereText(const std::string& wanted, const Columns& words, const Columns& keys) {
   const std::string text = AsMeant(wanted);
   if (text.empty()) return;
-  if (IsLink(text)) return where(IsLinkOf(handle_, text));
   Sql any = ContainsWords(handle_, words, text);
   if (!keys.empty()) any.Add(any.Text.empty() ? "" : " OR ").Add(ContainsText(handle_, keys, text));
+  if (IsLink(text)) any.Add(any.Text.empty() ? "" : " OR ").Add(IsLinkOf(handle_, text));
   where(Sql().Add("(").Add(any).Add(")"));
 }
 

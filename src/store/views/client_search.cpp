@@ -13,11 +13,10 @@ Result<std::vector<FoundClient>> SearchClients(db::Handle& handle, const ClientS
       "LEFT JOIN client_inbounds AS ci ON ci.client_id = c.id LEFT JOIN inbounds AS i "
       "ON i.id = ci.inbound_id WHERE ");
   const std::string text = Trim(search.Text);
-  if (IsLink(text)) sql.Add(IsLinkOf(handle, text)).Add(" AND ");
-  else if (!text.empty())
-    sql.Add("(")
-        .Add(ContainsText(handle, {"(c.email || ' ' || COALESCE(i.remark, ''))"}, text))
-        .Add(") AND ");
+  if (!text.empty())
+    sql.Add("(").Add(ContainsText(handle, {"(c.email || ' ' || COALESCE(i.remark, ''))"}, text));
+  if (IsLink(text)) sql.Add(" OR ").Add(IsLinkOf(handle, text));
+  if (!text.empty()) sql.Add(") AND ");
   if (search.InboundId) sql.Add("ci.inbound_id = ?", *search.InboundId);
   else
     // Compared with i.id, as SQLite would otherwise look for it before the text.

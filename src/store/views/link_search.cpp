@@ -15,15 +15,16 @@ bool isText(std::string_view bytes) {
   return std::ranges::none_of(bytes, [](unsigned char c) { return c < '\t' || (c > '\r' && c < ' '); });
 }
 
-// Adds the text and all that stands in it, at any depth: an app's link may hold another one, encoded.
-void addParts(const std::string& text, std::set<std::string>& parts) {
-  if (text.empty() || !isText(text) || !parts.insert(text).second) return;
-  addParts(UrlDecode(text), parts);
-  addParts(Base64DecodeAny(text).value_or(""), parts);
+// Adds the text and all that stands in it: an app's link may hold another one, encoded. Links have no more
+// than a few such layers, and whoever makes up thousands doesn't get them read.
+void addParts(const std::string& text, std::set<std::string>& parts, int layers = 12) {
+  if (layers == 0 || text.empty() || !isText(text) || !parts.insert(text).second) return;
+  addParts(UrlDecode(text), parts, layers - 1);
+  addParts(Base64DecodeAny(text).value_or(""), parts, layers - 1);
   for (const std::string_view signs : separators)
     for (std::size_t start = 0; start < text.size();) {
       const std::size_t end = std::min(text.find_first_of(signs, start), text.size());
-      addParts(text.substr(start, end - start), parts);
+      addParts(text.substr(start, end - start), parts, layers - 1);
       start = end + 1;
     }
 }

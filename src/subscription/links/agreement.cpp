@@ -1,5 +1,6 @@
 #include "subscription/links/agreement.h"
 
+#include "base/encoding/hash.h"
 #include "base/json/json_members.h"
 #include "model/inbounds/settings.h"
 #include "model/protocols/amneziawg.h"
@@ -55,25 +56,26 @@ Values securityOf(const Appearance& shown) {
   return {security.empty() ? "none" : security};
 }
 
-Values keysOf(const Appearance& shown) {
+std::string keyOf(const Appearance& shown) {
   const json::value& settings = shown.Seen.Inbound->Settings;
   const std::string& protocol = shown.Seen.Inbound->Row.Protocol;
   const std::string_view method = FindText(settings, "method");
   if (protocol == "shadowsocks")  // only the 2022 methods have a key of the inbound's own
-    return {
-        fmt::format("{} {}", method, Shadowsocks2022KeyBytes(method) ? FindText(settings, "password") : "")};
-  if (protocol == "wireguard") return {std::string(FindText(settings, "secretKey"))};
-  if (protocol == "amneziawg") return {std::string(FindText(At(settings, "server"), "privateKey"))};
+    return fmt::format("{} {}", method,
+                       Shadowsocks2022KeyBytes(method) ? FindText(settings, "password") : "");
+  if (protocol == "wireguard") return std::string(FindText(settings, "secretKey"));
+  if (protocol == "amneziawg") return std::string(FindText(At(settings, "server"), "privateKey"));
   const std::string encryption(protocol == "vless" ? VlessClientEncryption(settings) : "");
-  return {shown.Tls.PublicKey + encryption};
+  return shown.Tls.PublicKey + encryption;
 }
 
-// Returns the pins and keys with which an app checks the server, if it was told any.
-Values proofsOf(const Appearance& shown) {
-  Values proofs = shown.Tls.Pins;
-  proofs.insert(proofs.end(), {shown.Tls.Mldsa65Verify, shown.Tls.EchConfigList});
-  std::erase(proofs, "");
-  return proofs;
+// Also returns the pins and keys with which an app checks the server, if it was told any.
+Values keysOf(const Appearance& shown) {
+  Values keys = shown.Tls.Pins;
+  keys.insert(keys.end(), {shown.Tls.Mldsa65Verify, shown.Tls.EchConfigList});
+  std::erase(keys, "");
+  keys.push_back(keyOf(shown));
+  return keys;
 }
 
 Values disguiseOf(const Appearance& shown) {
@@ -88,38 +90,33 @@ Values listOf(const Appearance& shown, std::string_view name) {
   return values;
 }
 
-struct Part {
-  const char* Name;
-  Values (*Of)(const Appearance&);
-  enum { AllStay, OneStays } Enough = AllStay;  // an app may have been told any of the values, or all
-};
-
-constexpr Part parts[] = {
+constexpr std::pair<const char*, Values (*)(const Appearance&)> parts[] = {
     {"protocol", [](const Appearance& shown) { return Values{shown.Seen.Inbound->Row.Protocol}; }},
     {"port", portOf},
     {"transport", transportOf},
     {"security", securityOf},
     {"keys", keysOf},
-    {"keys", proofsOf},
     {"disguise", disguiseOf},
-    {"alpn", [](const Appearance& shown) { return shown.Tls.Alpn; }, Part::OneStays},
+    {"alpn", [](const Appearance& shown) { return shown.Tls.Alpn; }},
     {"serverNames", [](const Appearance& shown) { return listOf(shown, "serverNames"); }},
     {"shortIds", [](const Appearance& shown) { return listOf(shown, "shortIds"); }},
 };
 
 }  // namespace
 
-std::vector<std::string> DisagreementsAfter(const Inbound& stored, const Inbound& edited) {
-  const Appearance before = appearanceOf(stored), after = appearanceOf(edited);
-  std::vector<std::string> found;
-  for (const Part& part : parts) {
-    const Values told = part.Of(before), now = part.Of(after);
-    const auto stays = [&](const std::string& value) { return std::ranges::count(now, value) > 0; };
-    const bool agrees = told.empty() || (part.Enough == Part::AllStay ? std::ranges::all_of(told, stays)
-                                                                      : std::ranges::any_of(told, stays));
-    if (!agrees && (found.empty() || found.back() != part.Name)) found.emplace_back(part.Name);
+ToldParts ToldOf(const Inbound& inbound) {
+  const Appearance shown = appearanceOf(inbound);
+  ToldParts told;
+  for (const auto& [name, valuesOf] : parts) {
+    json::array hashes;
+    for (const std::string& value : valuesOf(shown)) hashes.emplace_back(Sha256Hex(value));
+    told[name] = std::move(hashes);
   }
-  return found;
+  return told;
+}
+
+std::vector<std::string> DisagreementsAfter(const Inbound& stored, const Inbound& edited) {
+  return Disagreements(ToldOf(stored), ToldOf(edited));
 }
 
 }  // namespace subscription

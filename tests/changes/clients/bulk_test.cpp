@@ -8,7 +8,6 @@
 #include "changes/changes_fixture.h"
 #include "db/record.h"
 #include "store/directory/rows.h"
-#include "store/inbounds/earlier.h"
 
 namespace {
 
@@ -352,11 +351,15 @@ TEST_P(BulkTest, ClientsGetTheNewDomainOfTheirInboundWithTheirOldKeys) {
                   with(Named("bob"), [&](Client& bob) { bob.Secret = secret("2", "new.example"); })});
   const auto other = AddInbound({.Protocol = "mtproto"}, {StoredClient(chat, "ann")});
   const auto web = AddInbound({.Protocol = "vless"}, {Named("carl")});
-  const std::vector<ToldPeriod> before{{0, Now}};
+  Now += 5;
   EXPECT_TRUE(bulk().GiveDomain(chat));
-  ++Now;
+  Now += 5;
   EXPECT_TRUE(bulk().GiveDomain(chat)) << "again, which cuts off nobody";
-  EXPECT_EQ(store::VoidPeriods(Database()).value()[chat], before);
+  const auto cutOff = Database().Query<std::string>(
+      "SELECT email FROM clients JOIN client_inbounds link ON client_id = clients.id "
+      "WHERE inbound_id = ? AND link.created_at = ?",
+      chat, Now - 5);
+  EXPECT_EQ(cutOff, std::vector<std::string>{"ann"});
   for (const auto inbound : {chat, other})
     EXPECT_EQ(StoredClient(inbound, "ann").Secret, secret("1", "new.example"));
   EXPECT_EQ(record("ann").Secret, secret("1", "new.example"));

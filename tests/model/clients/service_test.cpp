@@ -65,7 +65,8 @@ TEST(ClientServiceTest, OnlyWhoseAppsAreCutOffIsToldOfIt) {
     const char* Expected = "";
     bool HasOtherServers = false;
   } cases[] = {
-      {"an app that updated before the port changed", edited, -1, 9, "oldSubscription"},
+      {"an app that updated before the port changed", edited, -1, 4, "oldSubscription"},
+      {"one that has got the new link otherwise", edited, -1, 6},
       {"one that has updated since", edited, 0, -1},
       {"whoever has only links", edited, never, -50, "oldLink"},
       {"whoever has yet to use his link", edited, never, never, "oldLink"},
@@ -76,10 +77,11 @@ TEST(ClientServiceTest, OnlyWhoseAppsAreCutOffIsToldOfIt) {
       {"whoever has another inbound that is as it was",
        {{1, true}, {2, true, "", 0, before}},
        -1,
-       -1,
+       23 * 60,
        "oldSubscription 2"},
+      {"and whose apps must have updated by now", {{1, true}, {2, true, "", 0, before}}, -1, 25 * 60},
 
-      {"whoever was moved to another server", moved, -1, 9, "oldSubscription"},
+      {"whoever was moved to another server", moved, -1, 4, "oldSubscription"},
       {"and has updated", moved, 1, -1},
       {"whoever was moved, and has only links", moved, never, 0, "oldLink"},
       {"and connects by the new one", moved, never, 6},

@@ -79,7 +79,10 @@ void MergeTest::SetUp() {
                                         .Online = Online,
                                         .Rename = rename},
                  changes::Hooks{.CoreMayLack = [this](auto&, changes::Haste haste) { CoreMayLack = haste; },
-                                .CutsOff = [](auto& told, auto& now) { return told.Port != now.Port; }},
+                                .ToldOf =
+                                    [](auto& inbound) {
+                                      return ToldParts{{"port", {inbound.Port}}};
+                                    }},
                  TestClock());
   Far = AddNode("far");
 }

@@ -88,9 +88,8 @@ TEST_P(DevicesTest, ARefusalIsTrueUntilTheDeviceGetsItsPlace) {
   Enter("laptop");
   EXPECT_EQ(Refused(), "surplus,,");
   Limit("a", 0);
-  EXPECT_EQ(Refused(), ",,may return");
-  Enter("laptop");
   EXPECT_EQ(Refused(), ",,");
+  Enter("laptop");
   Limit("a", 2);
   EXPECT_EQ(Refused(), ",,");
 
@@ -117,8 +116,6 @@ TEST_P(DevicesTest, AnAppThatNamesNoDeviceIsToldOfUntilHeUsesAnother) {
 
   Enter("");
   Limit("a", 0);
-  EXPECT_EQ(Refused(), ",,may return");
-  Enter("");
   EXPECT_EQ(Refused(), ",,");
 }
 

@@ -15,10 +15,12 @@ TEST_P(ToldClientsTest, WhoComesToANodeBringsHisRenewalsAndWhoWasDeletedIsGone) 
     ASSERT_TRUE(db::Insert(
         Database(),
         ClientTraffic{.Email = email, .Up = 7, .ResetCount = email == std::string("more") ? 5 : 1}));
+  const store::ToldClients told =
+      store::ForNewcomers(Database(),
+                          {.Renewals = {{"here", 3}, {"more", 3}, {"new", 3}}, .Deleted = {"gone", "here"}})
+          .value();
   AddInbound(2, "vless", R"([{"email": "gone"}, {"email": "here"}, {"email": "more"}, {"email": "new"}])");
   EXPECT_EQ(Put(2, R"([{"email": "here"}, {"email": "more"}, {"email": "new"}])"), "");
-  const store::ToldClients told{.Renewals = {{"here", 3}, {"more", 3}, {"new", 3}},
-                                .Deleted = {"gone", "here"}};
   WriteDespiteFaults([&](store::Write& write) { return store::TakeToldClients(write, told); });
   EXPECT_EQ(Column("SELECT clients.email || reset_count || '/' || up FROM clients JOIN client_traffics ON "
                    "client_traffics.email = clients.email ORDER BY clients.email"),

@@ -36,6 +36,7 @@ TEST(RecordsTest, EveryMemberHasItsLineInFields) {
                 HistoryOfSeeders, TrafficReceipt, MadeChange, EarlierInbound>();
   members["clients"] = 0;  // see ClientTest
   members["client_traffics"] -= 1;  // TrafficID
+  members["earlier_inbounds"] += test::MembersOf<ToldPeriod>() - 1;
   members["hosts"] += test::MembersOf<HostSettings>() - 1;
   members["nodes"] += test::MembersOf<NodeHealth>() - 1;
   for (const db::Table* table : store::Tables()) {
