@@ -178,6 +178,30 @@ TEST_P(NodeSyncTest, AResetOnOneOfTwoMainPanelsCountsOnBoth) {
   }
 }
 
+TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
+  addClient("dave", {addInbound(*master_, "far", test::FreePort(), id_)});
+  call(*master_, "/clients/update/dave", {{"email", "dave"}, {"enable", true}, {"totalGB", 100}});
+  RunningPanel& other = StartPanel();
+  const std::int64_t idAtOther = connect(other, request(*node_, node_->Port));
+  const auto settle = [&] {
+    for (int i = 0; i < 3; ++i) {
+      sync(id_);
+      sync(other, idAtOther);
+    }
+  };
+  settle();
+  use(*node_, "dave", 100, 0);
+  settle();
+  const char* const state = "SELECT email || ' ' || up || ' ' || ended_by FROM client_traffics";
+  EXPECT_THAT(column(*master_, state), ElementsAre("dave 100 quota"));
+  call(other, "/clients/update/dave", {{"email", "david"}, {"enable", true}, {"totalGB", 100}});
+  call(*master_, "/clients/resetTraffic/dave", {});
+  settle();
+  for (const RunningPanel* panel : {master_, &other, node_})
+    EXPECT_THAT(column(*panel, state), ElementsAre("david 0 "));
+  EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
+}
+
 TEST_P(NodeSyncTest, WhoeverHasPaidIsServedOnHisNodesAtOnce) {
   const std::int64_t here = addInbound(*master_, "here", test::FreePort());
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);

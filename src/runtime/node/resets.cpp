@@ -115,11 +115,17 @@ Result<void> NodeResets::deliverTogether(const Context& context, const Resets& r
   return remove(resets, true);
 }
 
+// A client whom the node lacks may just have been renamed there, as by another main panel. Its next report
+// then renames him here, too, and his queued reset with him. Older resets are only sent after such a report.
 Result<void> NodeResets::deliverOneByOne(const Context& context, const Resets& resets, Runtime& node) {
+  const std::int64_t patientSince = (clock_() - ResetPatience) * 1'000'000;
   return oneByOne(
       resets,
       [&](const auto& reset) { return node.ResetClientTraffic(context, reset.Email, keyOf({reset})); },
-      [&](const auto& reset, bool isMade) { return remove({reset}, isMade); });
+      [&](const auto& reset, bool isMade) {
+        const bool mayBeRenamed = !isMade && reset.QueuedAt >= patientSince;
+        return mayBeRenamed ? Result<void>() : remove({reset}, isMade);
+      });
 }
 
 Result<void> NodeResets::remove(const Resets& delivered, bool areMade) {
