@@ -41,7 +41,8 @@ std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts, UnixMs late)
     else hasGood = true;
   }
   if (hasGood) return outdated;
-  if (late > outliving) return outdatedPlaces(facts, outliving);  // online, so they do know one
+  // Who was moved is online only if his apps do know one: his earlier connections have ended.
+  if (late > outliving && outdated.empty()) return outdatedPlaces(facts, outliving);
   outdated.insert(outdated.end(), unknown.begin(), unknown.end());
   return outdated;
 }

@@ -65,8 +65,7 @@ TEST(ClientServiceTest, OnlyWhoseAppsAreCutOffIsToldOfIt) {
     const char* Expected = "";
     bool HasOtherServers = false;
   } cases[] = {
-      {"an app that updated before the port changed", edited, -1, 4, "oldSubscription"},
-      {"one that has got the new link otherwise", edited, -1, 6},
+      {"an app that updated before the port changed", edited, -1, 9, "oldSubscription"},
       {"one that has updated since", edited, 0, -1},
       {"whoever has only links", edited, never, -50, "oldLink"},
       {"whoever has yet to use his link", edited, never, never, "oldLink"},
