@@ -26,9 +26,9 @@ std::string_view reasonOf(const ServiceFacts& facts, UnixMs now) {
   return std::ranges::none_of(facts.Places, &Place::Enable) ? Hindrance::InboundOff : "";
 }
 
-// Returns the client's inbounds for which his apps need new links, though the servers are well. One that they
-// don't know yet is none of them as long as they can use another. Whoever is online was told of his inbounds
-// at the latest `late` before.
+// Returns the client's inbounds for which his apps need new links, though the servers are well. An inbound
+// that they don't know yet counts only if they can use no other. What his apps know is at most `late` older
+// than his last connection.
 std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts, UnixMs late) {
   const UnixMs told = std::max({facts.CreatedAt, facts.LastSubFetch, facts.LastOnline - late});
   const auto wasThen = [&](const ToldPeriod& one) { return one.Has(told); };
@@ -41,7 +41,8 @@ std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts, UnixMs late)
     else hasGood = true;
   }
   if (hasGood) return outdated;
-  // Who was moved is online only if his apps do know one: his earlier connections have ended.
+  // Whoever was moved, and is online all the same, has got his links in another way: his old connections
+  // ended.
   if (late > outliving && outdated.empty()) return outdatedPlaces(facts, outliving);
   outdated.insert(outdated.end(), unknown.begin(), unknown.end());
   return outdated;
