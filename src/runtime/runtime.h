@@ -22,6 +22,9 @@ inline constexpr ErrorKind NodeRefused;
 inline constexpr ErrorKind MissingOnNode;  // also NodeRefused: it has no such client or inbound
 inline constexpr ErrorKind NodeLacksRoute;  // also NodeRefused: its panel is too old for this call
 
+// If more clients of an inbound have changed, its node gets the whole inbound, and isn't told of each.
+inline constexpr std::size_t MostPushes = 32;
+
 class Runtime {
  public:
   virtual ~Runtime() = default;

@@ -225,6 +225,36 @@ TEST_P(NodeSyncTest, WhoeverHasPaidIsServedOnHisNodesAtOnce) {
   }
 }
 
+TEST_P(NodeSyncTest, WhatManyClientsGetReachesANodeThoughOthersAreChangedAllTheTime) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  const auto add = [&](const std::string& email) {
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 1}}}, {"inboundIds", {far}}});
+    return email;
+  };
+  json::array emails;
+  for (int i = 0; i < 40; ++i) emails.push_back(add(fmt::format("c{}", i)).c_str());
+  add("ann");
+  sync(id_);
+  sync(id_);
+  const auto extend = [&](const json::array& clients) {
+    call(*master_, "/clients/bulkAdjust", {{"emails", clients}, {"addBytes", 100}});
+  };
+  wire_->Reported = [&] { extend({"ann"}); };
+  extend(emails);
+  sync(id_);
+  sync(id_);
+  EXPECT_THAT(there("SELECT count(*) FROM clients WHERE total_gb = 101 AND email <> 'ann'"),
+              ElementsAre("40"));
+  const std::string ofAnn = "SELECT total_gb FROM clients WHERE email = 'ann'";
+  EXPECT_EQ(there(ofAnn), column(*master_, ofAnn));
+
+  wire_->Reported = {};
+  wire_->Pushes();
+  sync(id_);
+  EXPECT_THAT(wire_->Pushes(), Not(Contains(HasSubstr("inbounds/update"))));
+}
+
 TEST_P(NodeSyncTest, WhoeverChangesAClientInTheFirstSecondsOfAnOutageIsTold) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   sync(id_);

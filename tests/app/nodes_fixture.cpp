@@ -28,6 +28,7 @@ void Wire::serve(Peer& peer) {
     }
     line.Send(*request);
     Answer answer = line.ReadAnswer();
+    if (Reported && call.contains("inbounds/list")) Reported();
     if (HidesClock) {
       const UnixMs shown = ShownTime;
       answer.Head = std::regex_replace(answer.Head, std::regex("\r\nDate:[^\r]*"),
@@ -123,8 +124,10 @@ void NodePanelsTest::probe(const RunningPanel& master, std::int64_t id) {
 
 std::string NodePanelsTest::reconcile(std::int64_t id) {
   const Node node = master().Nodes.Registry.GetById(id).value();
-  const auto reconciled = nodes::ReconcileNode(Context(), master().Storage.Database, master().Storage.Writer,
-                                               *master().Runtime.Router.RemoteFor(id).value(), node);
+  const auto remote = master().Runtime.Router.RemoteFor(id).value();
+  const runtime::Remote::Hold hold(*remote, Context());
+  const auto reconciled = nodes::ReconcileNode(hold, Context(), master().Storage.Database,
+                                               master().Storage.Writer, *remote, node);
   const auto done = Combine(reconciled->Refusals);
   return done ? "" : done.error().Text;
 }

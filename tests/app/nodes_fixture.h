@@ -25,6 +25,8 @@ class Wire {
   std::atomic<bool> HidesClock = false;  // of the panel, which then passes for right
   std::atomic<UnixMs> ShownTime = 0;  // what answers tell in place of a hidden clock; 0: nothing
 
+  std::function<void()> Reported;  // runs when the panel has told its inbounds, before that is heard
+
   std::uint16_t Port() const { return server_.Port(); }
 
   // Returns the calls that change inbounds or clients since the last time.

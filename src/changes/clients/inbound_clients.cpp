@@ -14,7 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t mostPushes = 32;
 constexpr auto pushPatience = 4s;
 
 const char* actionOf(const ClientSwap& swap) {
@@ -45,8 +44,6 @@ void tellNode(db::Handle& handle, runtime::Runtime& node, const Inbound& inbound
   if (!IsPushedOneByOne(edit) || !before) return;
   const bool deletes = edit.DeletesClients && managesAllInbounds(handle, *inbound.NodeID);
   for (const ClientSwap& swap : edit.Clients) {
-    const bool joinsDisabled = swap.Before.empty() && !swap.After->Enable;
-    if (joinsDisabled) return;
     const auto pushed = pushToNode(node, inbound, swap, deletes, *before);
     if (pushed) continue;
     // The node may have changed, renamed or deleted the client itself.
@@ -104,7 +101,7 @@ bool IsEnabled(const json::object& client) {
 }
 
 bool IsPushedOneByOne(const ClientsEdit& edit) {
-  return edit.Applied != Applied::ByRestart && edit.Clients.size() <= mostPushes;
+  return edit.Applied != Applied::ByRestart && edit.Clients.size() <= runtime::MostPushes;
 }
 
 InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)

@@ -21,7 +21,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto pushPatience = 4s;
-constexpr std::size_t mostPushes = 32;  // to one inbound; more clients are left to its node's synchronization
 
 bool isInCore(const Inbound& inbound) {
   return !inbound.NodeID && inbound.Enable && IsServedByCore(inbound.Protocol);
@@ -92,7 +91,7 @@ Result<void> pushToNode(db::Handle& handle, runtime::Router& router, const Traff
   if (!plan.Target) return {};
   const SettingsDocument stored = TRY(SettingsDocument::Parse(edited.Settings->Base()));
   const std::vector<Client> changed = TRY(changedIn(*edited.Settings, stored));
-  if (changed.size() > mostPushes) return {};
+  if (changed.size() > runtime::MostPushes) return {};
   const auto unclear = TRY(store::UnclearEmails(handle, *edited.Inbound.NodeID));
   if (std::ranges::any_of(changed, [&](const Client& client) { return unclear.contains(client.Email); }))
     return {};

@@ -1,6 +1,7 @@
 #include "nodes/sync/node_sync.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/threads/panic.h"
 #include "db/record.h"
 #include "nodes/selection.h"
@@ -14,6 +15,7 @@
 namespace nodes {
 namespace {
 
+constexpr UnixMs refused = 0;  // see reconciledAt_
 constexpr const char* incomplete = ", continuing with traffic pull";
 
 // Returns whether the step succeeded. `step` begins a sentence that ends with the node's name.
@@ -102,7 +104,12 @@ NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due
   }
   if (!HaveSameAddress((*remote)->Node(), *node)) return outcome;  // changed just now
 
-  const bool mustLook = isNewChange(*node) || hasOldResets(*node);
+  const std::optional<UnixMs> reconciledAt = latestReconcile(nodeId);
+  const bool isNewChange = node->ConfigDirty && reconciledAt != node->ConfigDirtyAt;
+  const bool mustLook = isNewChange || hasOldResets(*node);
+  // Where a shop changes clients every second, a push would always find another state than was reported.
+  std::optional<runtime::Remote::Hold> hold;
+  if (reconciledAt == refused) hold.emplace(**remote, context);
   // After a restore, until what the node knows has been merged.
   const auto isBehind = [&] {
     const auto marks = store::FindOutdatedMarks(sources_.Database, nodeId);
@@ -116,7 +123,9 @@ NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due
   }
   // The charge first goes by what was learnt, or whoever has paid since the backup would be cut off here.
   if (wasBehind && !isBehind()) return outcome;
-  const PushState pushed = reconcile(context, *node, **remote, outcome);
+  if (!hold) hold.emplace(**remote, context);
+  const PushState pushed = reconcile(*hold, context, *node, **remote, outcome);
+  hold.reset();
   deliverResets(context, **remote);
   if (merge(context, *node, **remote, pushed, outcome) != Progress::Merged) {
     sources_.Online.ClearNodeOnlineClients(nodeId);
@@ -128,11 +137,9 @@ NodeSync::Outcome NodeSync::run(const Context& context, std::int64_t nodeId, Due
   return outcome;
 }
 
-// Whether something has changed here since the latest reconcile.
-bool NodeSync::isNewChange(const Node& node) {
+std::optional<UnixMs> NodeSync::latestReconcile(std::int64_t nodeId) {
   const LockGuard lock(mutex_);
-  const auto last = reconciledAt_.find(node.Id);
-  return node.ConfigDirty && (last == reconciledAt_.end() || last->second != node.ConfigDirtyAt);
+  return ValueIn(reconciledAt_, nodeId);
 }
 
 // Whether the node may have made a reset by itself. To make it again would forgive the client what he has
@@ -144,16 +151,15 @@ bool NodeSync::hasOldResets(const Node& node) const {
 
 // What this panel has changed ------------------------------------------------------------------------------
 
-PushState NodeSync::reconcile(const Context& context, const Node& node, runtime::Remote& remote,
-                              Outcome& outcome) {
+PushState NodeSync::reconcile(const runtime::Remote::Hold& hold, const Context& context, const Node& node,
+                              runtime::Remote& remote, Outcome& outcome) {
   PushState pushed{.DirtyAt = node.ConfigDirtyAt};
   if (!node.ConfigDirty) return pushed;
-  auto reconciled = ReconcileNode(context, sources_.Database, sources_.Writer, remote, node);
+  auto reconciled = ReconcileNode(hold, context, sources_.Database, sources_.Writer, remote, node);
   if (!logged("reconcile for", node, reconciled, incomplete)) return pushed;
   {
     const LockGuard lock(mutex_);
-    if (reconciled->IsOvertaken) reconciledAt_.erase(node.Id);  // the next run begins with a merge
-    else reconciledAt_[node.Id] = node.ConfigDirtyAt;
+    reconciledAt_[node.Id] = reconciled->IsOvertaken ? refused : node.ConfigDirtyAt;
   }
   outcome.IsVisible |= reconciled->HasPushed;
   noteRefusals(node, *reconciled);

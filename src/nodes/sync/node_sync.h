@@ -57,9 +57,10 @@ class NodeSync {
   enum class Progress { Merged, Failed, NoAnswer };
 
   Outcome run(const Context& context, std::int64_t nodeId, Due due);
-  bool isNewChange(const Node& node);
+  std::optional<UnixMs> latestReconcile(std::int64_t nodeId);
   bool hasOldResets(const Node& node) const;
-  PushState reconcile(const Context& context, const Node& node, runtime::Remote& remote, Outcome& outcome);
+  PushState reconcile(const runtime::Remote::Hold& hold, const Context& context, const Node& node,
+                      runtime::Remote& remote, Outcome& outcome);
   void noteRefusals(const Node& node, const Reconciled& reconciled);
   void deliverResets(const Context& context, runtime::Remote& remote);
   Progress merge(const Context& context, const Node& node, runtime::Remote& remote, const PushState& pushed,
@@ -82,7 +83,8 @@ class NodeSync {
   Mutex firstMerges_;
 
   Mutex mutex_;
-  // ConfigDirtyAt from before the latest reconcile, by node id.
+  // ConfigDirtyAt from before the latest reconcile, by node id; 0 if a push was refused, as the node had
+  // changed.
   std::map<std::int64_t, UnixMs> reconciledAt_ GUARDED_BY(mutex_);
 };
 

@@ -56,8 +56,6 @@ class Reconcile {
     std::ranges::stable_partition(inbounds_, [this](const auto& inbound) { return !waits(inbound); });
     for (const NodeInbound& inbound : inbounds_)
       note(push(context, inbound), "reconcile inbound", inbound.Id, inbound.Tag);
-    forgetOvertaken();
-    done_.HasPushed = !pushed_.empty();
     return std::move(done_);
   }
 
@@ -85,14 +83,6 @@ class Reconcile {
     done_.Pending.insert(inboundId);
     done_.Refusals.push_back(Wrap(done.error(), "{} {}", what, Quoted(tag)).value());
     done_.Reasons.push_back({inboundId, done.error().Text});
-  }
-
-  // A change that was made and pushed meanwhile may have reached the node before something older from here.
-  // So these inbounds are pushed once more, with the next reconcile.
-  void forgetOvertaken() {
-    const auto state = store::GetNodeSyncState(database_, node_.Id);
-    if (!state || state->DirtyAt == node_.ConfigDirtyAt) return;
-    for (const std::int64_t id : pushed_) remote_.ForgetPushed(id);
   }
 
   const SeenInbound* seenOf(std::int64_t inboundId) const {
@@ -126,14 +116,14 @@ class Reconcile {
     for (const auto& [id, there] : pairs_)
       if (std::ranges::find(inbounds_, id, &NodeInbound::Id) == inbounds_.end() &&
           selection_.Manages(there->Tag))
-        note(remove(context, id, *there), "reconcile delete", id, there->Tag);
+        note(remove(context, *there), "reconcile delete", id, there->Tag);
   }
 
-  Result<void> remove(const Context& context, std::int64_t inboundId, const RemoteInboundOption& there) {
+  Result<void> remove(const Context& context, const RemoteInboundOption& there) {
     const auto deleted = remote_.Delete(context, there.Id);
     if (!deleted && !deleted.error().Is(runtime::MissingOnNode)) return deleted;
     owners_.erase(there.Tag);
-    pushed_.push_back(inboundId);
+    done_.HasPushed = true;
     return {};
   }
 
@@ -150,7 +140,7 @@ class Reconcile {
     TRY(noteAddition(*inbound));
     TRY(noteClients(*inbound));
     TRY(remote_.PushNew(context, form.value_or(*inbound), TagOnNode(place.Tag, node_.Id)));
-    pushed_.push_back(place.Id);
+    done_.HasPushed = true;
     return {};
   }
 
@@ -168,7 +158,7 @@ class Reconcile {
     if (!TRY(remote_.Push(context, there.Id, inbound, tag, stateSeen(inbound.Id)))) return {};
     owners_.erase(there.Tag);
     owners_[tag] = place.Id;
-    pushed_.push_back(place.Id);
+    done_.HasPushed = true;
     return {};
   }
 
@@ -377,14 +367,13 @@ class Reconcile {
       attached_;  // emails by inbound id, if needed
   std::unordered_set<std::int64_t>
       freed_;  // ids here of inbounds whose clients were renamed or deleted there
-  std::vector<std::int64_t> pushed_;  // what was changed on the node, by id here
   Reconciled done_;
 };
 
 }  // namespace
 
-Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,
-                                 runtime::Remote& remote, const Node& node) {
+Result<Reconciled> ReconcileNode(const runtime::Remote::Hold&, const Context& context, db::Database& database,
+                                 store::Writer& writer, runtime::Remote& remote, const Node& node) {
   return Reconcile(database, writer, remote, node).Run(context);
 }
 

@@ -29,8 +29,9 @@ struct Reconciled {
 // Inbounds that this panel has never had are left alone, even if a new one here has the same tag. One that
 // the node had and has no more was deleted there, and is for the merge to delete here.
 //
-// May take many calls of the node, and as long as a slow line needs. No lock is held meanwhile.
-Result<Reconciled> ReconcileNode(const Context& context, db::Database& database, store::Writer& writer,
-                                 runtime::Remote& remote, const Node& node);
+// May take many calls of the node, and as long as a slow line needs. No lock is held meanwhile. The caller's
+// hold keeps anything older from here from reaching the node after a change.
+Result<Reconciled> ReconcileNode(const runtime::Remote::Hold&, const Context& context, db::Database& database,
+                                 store::Writer& writer, runtime::Remote& remote, const Node& node);
 
 }  // namespace nodes

@@ -9,6 +9,9 @@
 namespace runtime {
 namespace {
 
+constexpr std::size_t mostWaiting = 100;  // calls, for the end of a Hold
+constexpr std::chrono::seconds holdPatience(4);  // with the calls that are under way when it begins
+
 std::string inboundPath(std::int64_t id, const char* operation) {
   return fmt::format("panel/api/inbounds/{}/{}", id, operation);
 }
@@ -49,7 +52,38 @@ Result<void> Remote::post(const Context& context, const std::string& path, const
 // goes on asking.
 Result<void> Remote::tell(const Context& context, const std::string& path, const NodeBody& body) {
   if (api_.IsSilent()) return Fail("node {} doesn't answer", Node().Name);
+  const std::shared_lock underWay(underWay_);
+  {
+    const LockGuard lock(mutex_);
+    if (holder_ != std::thread::id() && holder_ != std::this_thread::get_id()) {
+      if (waiting_.size() == mostWaiting) return leftToSync();
+      waiting_.push_back({path, body});
+      return {};
+    }
+  }
   return post(context, path, body);
+}
+
+Remote::Hold::Hold(Remote& remote, const Context& context) : remote_(remote), context_(context) {
+  {
+    const LockGuard lock(remote_.mutex_);
+    remote_.holder_ = std::this_thread::get_id();
+  }
+  if (remote_.underWay_.try_lock_for(holdPatience)) remote_.underWay_.unlock();
+}
+
+Remote::Hold::~Hold() {
+  for (std::size_t sent = 0; const auto call = remote_.nextWaiting(sent); ++sent)
+    if (!remote_.tell(context_, call->Path, call->Body)) remote_.forgetAllPushed();
+}
+
+// Ends the hold if none is left.
+std::optional<Remote::Call> Remote::nextWaiting(std::size_t sent) {
+  const LockGuard lock(mutex_);
+  if (sent < waiting_.size()) return waiting_[sent];
+  waiting_.clear();
+  holder_ = {};
+  return std::nullopt;
 }
 
 Result<std::int64_t> Remote::idOf(const Inbound& inbound) const {
@@ -114,13 +148,16 @@ Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const In
   form["told"] = TRY(toldWith(inbound));
   NodeBody body = FormBody(form);
   body.State = state;
-  ForgetPushed(inbound.Id);  // the node may change the inbound although its answer gets lost
+  {
+    const LockGuard lock(mutex_);
+    pushed_[inbound.Id] = wanted;  // so that it advances with the changes that wait
+  }
   const auto done = post(context, fmt::format("panel/api/inbounds/update/{}", idThere), body);
   const LockGuard lock(mutex_);
   refusedStates_[inbound.Id] = !done && done.error().Is(ChangedOnNode) ? seen : "";
-  TRY(done);
-  pushed_[inbound.Id] = wanted;
-  return true;
+  if (done) return true;
+  pushed_.erase(inbound.Id);  // the node may have changed it although its answer got lost
+  return tl::unexpected(done.error());
 }
 
 void Remote::NotePushed(const Inbound& inbound, const std::string& tag) {
@@ -140,6 +177,11 @@ void Remote::AdvancePushedInbound(const Inbound& old, const Inbound& inbound) {
 void Remote::ForgetPushed(std::int64_t inboundId) {
   const LockGuard lock(mutex_);
   pushed_.erase(inboundId);
+}
+
+void Remote::forgetAllPushed() {
+  const LockGuard lock(mutex_);
+  pushed_.clear();
 }
 
 // Any answer of the node tells what it supports.
@@ -198,9 +240,7 @@ Result<void> Remote::DeleteClient(const Context& context, const Client& client) 
   if (client.Email.empty()) return {};
   const json::object body{{"client", knownOf(client)}};
   const auto deleted = unlessMissing(tell(context, clientPath("del", client.Email), JsonBody(body)));
-  if (deleted) return {};
-  const LockGuard lock(mutex_);
-  pushed_.clear();
+  if (!deleted) forgetAllPushed();
   return deleted;
 }
 

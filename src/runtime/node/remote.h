@@ -5,6 +5,9 @@
 // that is too old for a call fails it with NodeLacksRoute. PanelRouter creates these objects. Thread-safe.
 #pragma once
 
+#include <shared_mutex>
+#include <thread>
+
 #include "base/mutex.h"
 #include "model/inbounds/host_groups.h"
 #include "model/traffic/rows.h"
@@ -73,6 +76,18 @@ class Remote final : public Runtime {
                                            const std::vector<core::AccountChange>& changes) override {
     return std::vector<Result<void>>(changes.size(), leftToSync());
   }
+
+  // While one of these lives, changes of other threads succeed at once, and are made in their order when it
+  // ends. A node has at most one. The context is for these calls.
+  class [[nodiscard]] Hold {
+   public:
+    Hold(Remote& remote, const Context& context);
+    ~Hold();
+
+   private:
+    Remote& remote_;
+    const Context context_;
+  };
 
   // Whole inbounds, for the reconcile. `tag` is the one that they are to have on the node.
 
@@ -144,12 +159,19 @@ class Remote final : public Runtime {
     bool operator==(const Pushed&) const = default;
   };
 
+  struct Call {
+    std::string Path;
+    NodeBody Body;
+  };
+
   static Result<void> leftToSync() { return Fail("it is left to the node's synchronization"); }
   Result<std::int64_t> idOf(const Inbound& inbound) const;
   Result<std::string> toldWith(const Inbound& inbound, const std::string& email = "") const;
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
+  std::optional<Call> nextWaiting(std::size_t sent);
+  void forgetAllPushed();
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
   Result<void> tell(const Context& context, const std::string& path, const NodeBody& body = {});
 
@@ -157,9 +179,13 @@ class Remote final : public Runtime {
   const IdThere idThere_;
   const ClientsToTell clientsToTell_;
 
+  std::shared_timed_mutex underWay_;  // shared by changes of single clients and inbounds
+
   Mutex mutex_;
   std::map<std::int64_t, Pushed> pushed_ GUARDED_BY(mutex_);  // by id here
   std::map<std::int64_t, std::string> refusedStates_ GUARDED_BY(mutex_);  // see Push, by id here
+  std::thread::id holder_ GUARDED_BY(mutex_);
+  std::vector<Call> waiting_ GUARDED_BY(mutex_);  // for the end of the Hold
 };
 
 }  // namespace runtime

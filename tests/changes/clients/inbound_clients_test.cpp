@@ -197,8 +197,9 @@ TEST_P(InboundClientsTest, WhatANodeDidNotHearItFetches) {
 
   Client off = Named("off");
   off.Enable = false;
-  ASSERT_TRUE(Add(web, {Named("ann"), off, Named("bob")}));
-  EXPECT_THAT(Calls(), ElementsAre("node 1: AddClient web ann"));
+  ASSERT_TRUE(Add(web, {off, Named("bob")}));
+  EXPECT_THAT(Calls(), ElementsAre("node 1: AddClient web off", "node 1: AddClient web bob",
+                                   "node 1: AdvancePushedInbound web"));
 
   Router.Answer = [](const std::string&) -> Result<void> { return Fail("no route"); };
   ASSERT_TRUE(Remove(web, {"c1", "c2"}));

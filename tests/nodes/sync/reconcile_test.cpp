@@ -51,7 +51,8 @@ class ReconcileTest : public test::StoreTest {
 
   // Returns the calls that change the node.
   std::vector<std::string> reconcile(const std::string& error = "") {
-    done_ = nodes::ReconcileNode(Context(), Database(), Writer(), *remote_, record_).value();
+    const runtime::Remote::Hold hold(*remote_, Context());
+    done_ = nodes::ReconcileNode(hold, Context(), Database(), Writer(), *remote_, record_).value();
     const auto done = Combine(done_.Refusals);
     EXPECT_EQ(done ? "" : done.error().Text, error);
     std::vector<std::string> calls = small_.Calls();
