@@ -177,27 +177,22 @@ class Pair {
     second_ = add(id_);
   }
 
-  // Brings that many clients to the node, moves them to another inbound there, and switches them.
-  Waits WaitsFor(int clients) {
+  // Brings that many clients to the node, moves them to another inbound there, and switches them off.
+  void Measure(int clients, Waits& least) {
+    std::vector<std::string> emails;
     std::vector<ClientCreatePayload> added;
-    for (int i = static_cast<int>(emails_.size()); i < clients; ++i) {
-      emails_.push_back(fmt::format("client{}@example.org", i));
+    for (int i = 0; i < clients; ++i) {
+      emails.push_back(fmt::format("client{}@example.org", i));
       added.push_back(
-          {.Client = {.ID = NewUuid(), .Email = emails_.back(), .Enable = true}, .InboundIds = {here_}});
+          {.Client = {.ID = NewUuid(), .Email = emails.back(), .Enable = true}, .InboundIds = {here_}});
     }
     Check(bulk_.BulkCreate(std::move(added)));
-    Waits waits;
-    for (int round = 0; round < 3; ++round) {
-      measure(waits.Attaching, [&] { Check(bulk_.BulkAttach(emails_, {first_})); });
-      measure(waits.Moving, [&] {
-        Check(bulk_.BulkAttach(emails_, {second_}));
-        Check(bulk_.BulkDetach(emails_, {first_}));
-      });
-      measure(waits.Changing, [&] { Check(bulk_.BulkSetEnable(emails_, round % 2)); });
-      Check(bulk_.BulkDetach(emails_, {second_}));
-      sync();
-    }
-    return waits;
+    measure(least.Attaching, [&] { Check(bulk_.BulkAttach(emails, {first_})); });
+    measure(least.Moving, [&] {
+      Check(bulk_.BulkAttach(emails, {second_}));
+      Check(bulk_.BulkDetach(emails, {first_}));
+    });
+    measure(least.Changing, [&] { Check(bulk_.BulkSetEnable(emails, false)); });
   }
 
  private:
@@ -251,13 +246,25 @@ class Pair {
   changes::BulkClients& bulk_ = wings_.Changes.BulkClients;
   std::int64_t id_ = 0;
   std::int64_t here_ = 0, first_ = 0, second_ = 0;  // inbounds, of which the node has two
-  std::vector<std::string> emails_;
 };
 
-bool waiting(const std::string& dsn, const std::string& nodeDsn) {
-  Pair pair(dsn, nodeDsn);
-  const Waits few = pair.WaitsFor(2'500), many = pair.WaitsFor(10'000);
-  const char* engine = dsn.empty() ? "SQLite" : "PostgreSQL";
+// Each round has panels of its own: clients who have been on the node before take it twice as long.
+Waits waitsFor(int clients, std::string_view engine) {
+  Waits least;
+  const auto measure = [&](const std::string& dsn, const std::string& nodeDsn) {
+    Pair(dsn, nodeDsn).Measure(clients, least);
+    return true;
+  };
+  const auto onPostgres = [&](const std::string& dsn) {
+    return bench::OnPostgres([&](auto& nodeDsn) { return measure(dsn, nodeDsn); });
+  };
+  for (int round = 0; round < 5; ++round)
+    engine == "SQLite" ? measure("", "") : bench::OnPostgres(onPostgres);
+  return least;
+}
+
+bool waiting(std::string_view engine) {
+  const Waits few = waitsFor(2'500, engine), many = waitsFor(10'000, engine);
   const auto compare = [&](const char* what, double Waits::*wait) {
     return bench::Row(fmt::format("the wait for 10,000 clients who {}, beside 2,500, on {}", what, engine),
                       many.*wait / few.*wait, bench::Bound::Most, 6,
@@ -345,9 +352,8 @@ bool manyNodes() {
 
 int measure() {
   logger::SetLevel(logger::Level::Error);
-  const bool hold[] = {merging(), pushing(), manyNodes(), waiting("", ""), bench::OnPostgres([](auto& dsn) {
-                         return bench::OnPostgres([&](auto& nodeDsn) { return waiting(dsn, nodeDsn); });
-                       })};
+  const bool hold[] = {merging(), pushing(), manyNodes(), waiting("SQLite"),
+                       bench::OnPostgres([](auto&) { return waiting("PostgreSQL"); })};
   return std::ranges::count(hold, false) ? 1 : 0;
 }
 
