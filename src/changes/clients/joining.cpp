@@ -239,7 +239,7 @@ Result<void> Joining::begin(store::Write& write) const {
 
 Result<void> Joining::finish(store::Write& write) const {
   std::vector<store::DeviceLimit> limits;
-  std::vector<std::string> leftGroups;
+  std::set<std::string> leftGroups;
   std::vector<ClientCreatePayload> withTraffic;
   store::ToldClients told;
   for (const Planned& one : planned_) {
@@ -249,7 +249,7 @@ Result<void> Joining::finish(store::Write& write) const {
       limits.push_back({one.Next.Email, wish.LimitHwid});
     const bool hasEmptied = one.Next.ClientHostRuleIds && one.Next.ClientHostRuleIds->empty();
     if (!one.Changed.empty() || hasEmptied) TRY(store::StoreEmptiedValues(write, one.Next));
-    if (one.Known && one.Known->Group != one.Next.Group) leftGroups.push_back(one.Known->Group);
+    if (one.Known && one.Known->Group != one.Next.Group) leftGroups.insert(one.Known->Group);
     if (!one.Known && wish.Traffic) withTraffic.push_back(wish);
     if (wish.Renewals && one.Others.empty()) told.Renewals.push_back({one.Next.Email, wish.Renewals});
   }

@@ -67,7 +67,7 @@ class Application {
   Result<void> updateClients();
   void takeEntries(const EntriesPlan& entries);
   Result<void> changeClients();
-  void takeAlong(const changes::ClientValues& client);
+  void takeAlong(const changes::ClientValues& client, std::set<std::string>& leftGroups);
   Result<void> markDirty();
 
   store::Write& write_;
@@ -190,8 +190,7 @@ void Application::takeEntries(const EntriesPlan& entries) {
     TRY(sources_.Tables.ApplyInboundClientDelta(write_, id, settings, entries.Delta));
     for (const std::string& email : entries.Emptied)
       TRY(store::StoreEmptiedValues(write_, TRY(FromJson<Client>(*settings.FindClient(email)))));
-    return store::AdjustGroupBaselinesForLeftMembers(write_,
-                                                     {entries.LeftGroups.begin(), entries.LeftGroups.end()});
+    return store::AdjustGroupBaselinesForLeftMembers(write_, entries.LeftGroups);
   });
   if (done) {
     left_.insert(left_.end(), entries.Delta.Removed.begin(), entries.Delta.Removed.end());
@@ -211,7 +210,9 @@ Result<void> Application::changeClients() {
   changes::TrafficBatch batch;
   TRY(changes::StartDelayedClients(write_, plan_.Clients.Started, batch));
   TRY(changes::SetClientStates(write_, plan_.States, batch));
-  for (const changes::ClientValues& client : plan_.Left) takeAlong(client);
+  std::set<std::string> leftGroups;
+  for (const changes::ClientValues& client : plan_.Left) takeAlong(client, leftGroups);
+  TRY(store::AdjustGroupBaselinesForLeftMembers(write_, leftGroups));
   TRY(changes::SetClientValues(write_, common_, batch));
   switchesHere_ = std::ranges::any_of(batch.Inbounds, [](const auto& edited) {
     return !edited.second.Inbound.NodeID && edited.second.SwitchesClients();
@@ -220,7 +221,7 @@ Result<void> Application::changeClients() {
 }
 
 // None of the node's inbounds has an entry here that would tell the directory.
-void Application::takeAlong(const changes::ClientValues& client) {
+void Application::takeAlong(const changes::ClientValues& client, std::set<std::string>& leftGroups) {
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
     const ClientRecord stored = TRY(store::GetRecordByEmail(write_, client.Email));
     json::object form = TRY(ParseJsonObject(ToJson(ToClient(stored)).Text));
@@ -235,8 +236,8 @@ void Application::takeAlong(const changes::ClientValues& client) {
     dates.TakeLater(client.Dates);
     SetDates(row, dates);
     TRY(store::SaveClientRecord(write_, row));
-    return row.Group == stored.Group ? Result<void>()
-                                     : store::AdjustGroupBaselinesForLeftMembers(write_, {stored.Group});
+    if (row.Group != stored.Group) leftGroups.insert(stored.Group);
+    return {};
   });
   if (done) common_.push_back(client);
   else

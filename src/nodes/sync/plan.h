@@ -23,7 +23,7 @@ struct EntriesPlan {
   store::ClientTables::Delta Delta;
   std::vector<changes::ClientValues> Common;  // what the clients' entries on other inbounds get, too
   std::vector<std::string> Emptied;  // clients whose entries have lost a value, such as their group
-  std::set<std::string, std::less<>> LeftGroups;  // by clients who are in another group now, or in none
+  std::set<std::string> LeftGroups;  // by clients who are in another group now, or in none
 };
 
 struct ClientsPlan {

@@ -124,7 +124,7 @@ Result<std::int64_t> AddToGroup(Write& write, const std::vector<std::string>& em
       "SELECT email FROM clients WHERE COALESCE(group_name, '') <> ? AND " + db::In(write, "email"), name,
       db::List(emails)));
   if (moving.empty()) return 0;
-  const auto left = TRY(write.Query<std::string>(
+  const auto left = TRY(write.QueryAs<std::set<std::string>>(
       "SELECT DISTINCT group_name FROM clients WHERE group_name <> '' AND " + db::In(write, "email"),
       db::List(moving)));
   TRY(write.Execute(regroup(write) + db::In(write, "email"), name, db::List(moving)));

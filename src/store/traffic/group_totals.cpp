@@ -132,7 +132,7 @@ Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<
   return shiftGroupBaselines(write, groups, 1);
 }
 
-Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::vector<std::string>& groups) {
+Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::set<std::string>& groups) {
   for (const std::string& name : groups)
     for (const ClientGroup& group : TRY(db::Find<ClientGroup>(write, "WHERE name = ?", name))) {
       const Members left = TRY(sumMembers(write, "group_name = ?", name))[name];

@@ -2,6 +2,8 @@
 // a reset sets to that sum.
 #pragma once
 
+#include <set>
+
 #include "base/json/fields.h"
 #include "model/clients/client.h"
 #include "store/writer.h"
@@ -38,6 +40,6 @@ Result<void> AdjustGroupBaselinesForKeptTraffic(Write& write, const std::vector<
 
 // Lowers the baselines of these groups to what their members have used. Call it after members have left: a
 // baseline that counts them, too, would hide what the others use.
-Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::vector<std::string>& groups);
+Result<void> AdjustGroupBaselinesForLeftMembers(Write& write, const std::set<std::string>& groups);
 
 }  // namespace store
