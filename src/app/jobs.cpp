@@ -192,9 +192,11 @@ Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
     const Known before = *known;
     known->Leads = store::Leads(wings.Storage.Database);
     known->IsReady = wings.Runtime.Leadership.IsReady();
+    if (known->Leads != before.Leads) {
+      wings.Core.Xray.MayLack("tunnels that only a panel that leads has", core::Haste::AtOnce);
+      wings.Servers.AmneziaWGSync.ApplyOutbounds(context);
+    }
     if (known->Leads == before.Leads && known->IsReady == before.IsReady) return;
-    wings.Core.Xray.MayLack("tunnels that only a panel that leads has", core::Haste::AtOnce);
-    wings.Servers.AmneziaWGSync.ApplyOutbounds(context);
     notify.ReloadDiscord();
     notify.ReloadTelegram();
   };

@@ -82,9 +82,9 @@ Result<std::unique_ptr<PanelServer>> PanelServer::Start(Panel& panel,
                        .Domain = settings.WebDomain,
                        .OnlyTls = panel.Wings.Storage.Environment.Get("TOLVI_HSTS") == "true"});
 
-  panel.Wings.Runtime.Leadership.Look();
   panel.Wings.Nodes.TrafficSyncJob.ExpectReports();
   std::unique_ptr<PanelServer> server(new PanelServer(panel, front, zone));
+  panel.Wings.Runtime.Leadership.Look();  // after its jobs have been made, as they notice what this changes
   web::ServerOptions options = front->Site.ServerOptions();
   options.Tls = tls;
   const auto answer = [front](web::Request& request) { return front->Site.Answer(request); };

@@ -7,6 +7,7 @@
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/logging/logger.h"
+#include "support/standin_core.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
 
@@ -29,6 +30,21 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   logger::Debug("from here on");
   runJobs();
   EXPECT_THAT(logger::GetLogs(1, "debug").at(0), testing::HasSubstr("from here on"));
+}
+
+TEST_P(JobsTest, ACoreThatHasJustStartedLacksNothing) {
+  const auto variables = FreshVariables();
+  const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  app::Panel& panel = *StartPanel(variables).Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
+  logger::Debug("from here on");
+  for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
+  panel.Wings.Core.Xray.PayDebts();
+  for (const std::string& line : logger::GetLogs(10'000, "debug")) {
+    if (line.contains("from here on")) break;
+    EXPECT_THAT(line, testing::Not(testing::HasSubstr("the core may lack")));
+  }
 }
 
 TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {

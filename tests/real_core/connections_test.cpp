@@ -16,10 +16,9 @@ class ConnectionsTest : public test::RealCoreTest {
     return core::DoorOf(*core::FindInbound(*CoreProcess()->GetConfig(), FindText(inbound, "tag")));
   }
 
-  // Takes the client out of the core and ends its connections.
+  // Disables the client and ends its connections.
   void CutOff(const std::string& email, const core::Door& door) {
-    const std::int64_t id = CoreProcess()->GetConfig()->Names->InboundOf(door.Tag).value();
-    EXPECT_TRUE(Panel().Panel->Wings.Core.Xray.Live().RemoveUser(id, email));
+    Do("/clients/bulkDisable", {{"emails", json::array{email}}});
     EXPECT_THAT(CoreProcess()->GetConnections()->End(std::vector<core::Leaver>{{email, door}}), IsEmpty());
   }
 

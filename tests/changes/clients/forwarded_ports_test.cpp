@@ -14,6 +14,7 @@ class ForwardedPortsOfClientsTest : public test::ChangesTest {
  protected:
   void SetUp() override {
     ChangesTest::SetUp();
+    if (IsSkipped()) return;
     node_ = AddNode();
     ASSERT_TRUE(Database().Execute("UPDATE nodes SET panel_version = ?", std::string("v3.7.0")));
     here = add({.Port = 51820, .Protocol = "amneziawg"});
