@@ -71,16 +71,16 @@ std::size_t countDistinct(std::span<const AccountChange> changes) {
   return count;
 }
 
-// Whether the core has the client already as he is to be, whatever he is called now. Whoever is added again
-// loses connections: with WireGuard, nothing arrives until his next handshake.
-bool isUpToDate(const Run& run, const std::string& protocol, const std::string& tag,
+// Whether the core has the client already as he is to be, whatever he is called now. `account` is what it has
+// of him. Whoever is added again loses connections: with WireGuard, nothing arrives until his next handshake.
+bool isUpToDate(const Run& run, const std::string& protocol, const std::string& account,
                 const AccountChange& change, const People& people) {
   if (change.Gone.empty() || !change.Next) return false;
   const auto person = people.find(std::string(FindText(*change.Next, "email")));
   if (person == people.end()) return false;
   const std::string name = run.Names->Of(change.Gone);
   return run.Names->PayerOf(name) == person->second && run.Names->Fits(name, person->first) &&
-         run.Notes.AccountOf(*run.Process->GetConfig(), {tag, name}) == LiveAccount(protocol, *change.Next);
+         account == LiveAccount(protocol, *change.Next);
 }
 
 const LiveNote removed{.Is = Presence::Removed, .IsConfirmed = true};
@@ -330,9 +330,14 @@ std::vector<Result<void>> LiveCore::changeDistinct(const std::string& protocol, 
   const Result<People> people = emails.empty() ? People() : sources_.FindPeople(emails);
   if (!people) return fail(people.error());
 
+  std::vector<std::string> replaced(changes.size());  // their names in the core
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (!changes[i].Gone.empty() && changes[i].Next) replaced[i] = run->Names->Of(changes[i].Gone);
+  const auto accounts = run->Notes.AccountsOf(*run->Process->GetConfig(), tag, replaced);
+
   std::vector<Change> steps(changes.size());
   for (std::size_t i = 0; i < changes.size(); ++i)
-    if (!changes[i].Gone.empty() && !isUpToDate(*run, protocol, tag, changes[i], *people))
+    if (!changes[i].Gone.empty() && !isUpToDate(*run, protocol, accounts[i], changes[i], *people))
       steps[i] = removal(tag, run->Names->Of(changes[i].Gone));
   std::vector<Result<void>> done = changeAtOnce(run, steps);
 

@@ -50,6 +50,16 @@ TEST_P(ClientsTest, OnceTheInboundHasLeftVisionHeComesBackWithoutIt) {
   }
 }
 
+TEST_P(ClientsTest, ManyGetAnotherFlowAtOnce) {
+  const json::object inbound = AddInbound("vless", Tls());
+  for (const char* email : {"ann", "bob"}) AddClient(inbound, email);
+  for (const char* flow : {"xtls-rprx-vision", "none"}) {
+    Do("/clients/bulkAdjust", {{"emails", json::array{"ann", "bob"}}, {"flow", flow}});
+    for (const char* email : {"ann", "bob"})
+      EXPECT_TRUE(test::ClientApp(OutboundOf(inbound, email)).Download()) << email << " " << flow;
+  }
+}
+
 // As earlier versions allowed it.
 TEST_P(ClientsTest, TwoWithOnePasswordGoOnUntilBothAreDisabled) {
   const std::pair<const char*, json::object> kinds[] = {{"trojan", {}},

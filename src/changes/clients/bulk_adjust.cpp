@@ -156,8 +156,8 @@ InboundIds Adjustment::Where(const ClientRecord& client, const InboundIds& attac
 }
 
 Selection::People Adjustment::Edit(ClientsEdit& edit, const Selection::People& people) {
-  edit.Applied = Applied::NotByTheCore;
   const bool carriesFlow = CarriesFlow(edit.Inbound, edit.Settings.Root());
+  edit.ConcernsCore = carriesFlow && wishes_.Flow;
   return ChangeEntries(edit, people, [&](const std::string& email, json::object& client) {
     const ValueKeys changed = adjust(edit, carriesFlow, email, client);
     if (!changed.empty()) DateDecision(client, changed, edit.Now);
@@ -179,10 +179,7 @@ ValueKeys Adjustment::adjust(ClientsEdit& edit, bool carriesFlow, const std::str
   }
   if (wishes_.Flow) {
     const bool takes = carriesFlow || wishes_.Flow->empty();
-    if (takes && FindText(client, "flow") != *wishes_.Flow) {
-      set("flow", *wishes_.Flow);
-      edit.Applied = Applied::ByRestart;
-    }
+    if (takes && FindText(client, "flow") != *wishes_.Flow) set("flow", *wishes_.Flow);
     if (takes) note(flow_, email);
   }
   if (wishes_.AdTag) {

@@ -17,7 +17,6 @@ Result<BulkAdjustResult> BulkClients::GiveDomain(std::int64_t inboundId) {
 
     Selection selection(emails);
     const auto edit = [&](ClientsEdit& edit, const Selection::People& people) -> Result<Selection::People> {
-      edit.Applied = Applied::NotByTheCore;
       return ChangeEntries(edit, people, [&](const std::string&, json::object& client) {
         const std::string_view secret = FindText(client, "secret");
         std::string next = WithFakeTlsDomain(secret, domain);

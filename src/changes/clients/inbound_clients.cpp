@@ -100,9 +100,7 @@ bool IsEnabled(const json::object& client) {
   return enable && *enable == true;
 }
 
-bool IsPushedOneByOne(const ClientsEdit& edit) {
-  return edit.Applied != Applied::ByRestart && edit.Clients.size() <= runtime::MostPushes;
-}
+bool IsPushedOneByOne(const ClientsEdit& edit) { return edit.Clients.size() <= runtime::MostPushes; }
 
 InboundClients::InboundClients(const Sources& sources, Hooks hooks, Clock clock)
     : database_(sources.Database),
@@ -121,12 +119,9 @@ void InboundClients::apply(const runtime::PushPlan& plan, const Inbound& inbound
     if (plan.Target) tellNode(database_, *plan.Target, inbound, change);
     return;
   }
+  if (!IsServedByCore(inbound.Protocol)) return router_.ApplyLocalServer(inbound.Id);
   // A disabled inbound is not in the core, and a call that the core refuses would cause a restart.
-  if (IsServedByCore(inbound.Protocol) && !inbound.Enable) return;
-  if (!IsServedByCore(inbound.Protocol)) router_.ApplyLocalServer(inbound.Id);
-  else if (change.Applied == Applied::ClientByClient) return tellCore(plan.Target.get(), inbound, change);
-  if (change.Applied == Applied::ByRestart)
-    hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
+  if (inbound.Enable && change.ConcernsCore) tellCore(plan.Target.get(), inbound, change);
 } catch (...) {  // the core may have applied only a part
   hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::Soon);
   throw;

@@ -47,13 +47,6 @@ struct ClientSwap {
   std::optional<Client> After;  // nullopt for a client that is removed
 };
 
-// How the change is applied to the running core.
-enum class Applied {
-  ClientByClient,
-  NotByTheCore,  // nothing that the core knows of changed, such as a limit
-  ByRestart,
-};
-
 struct ClientsEdit {
   db::Handle& Handle;  // through which the edit reads; the write, if it runs in one
   const store::BuiltInPorts& Ports;  // that clients of AmneziaWG may not forward
@@ -70,7 +63,8 @@ struct ClientsEdit {
   // clients, and repeats checks that a concurrent change of another inbound may have invalidated.
   std::function<Result<void>(store::Write&)> Rows = {};
 
-  changes::Applied Applied = Applied::ClientByClient;
+  // False if nothing changes that the core knows of, as with a limit.
+  bool ConcernsCore = true;
 
   // Whether a node deletes the removed clients entirely, and not only from this inbound.
   bool DeletesClients = false;

@@ -211,15 +211,22 @@ bool LiveNotes::HasInbound(const Config& recorded, const std::string& tag) const
   return note->second.Is == Presence::Added && note->second.IsConfirmed;
 }
 
-std::string LiveNotes::AccountOf(const Config& recorded, const LiveSubject& user) const {
+std::vector<std::string> LiveNotes::AccountsOf(const Config& recorded, const std::string& tag,
+                                               std::span<const std::string> emails) const {
   const auto changes = changes_.Lock();
   const auto& notes = changes->notes_;
-  if (const auto note = notes.find(user); note != notes.end()) return note->second.Account;
-  const auto inbound = notes.find({user.Tag});
-  const UserList users(inbound == notes.end() ? FindInbound(recorded, user.Tag)
-                                              : inbound->second.Inbound.get());
-  const json::value* found = users.Find(*user.Email);
-  return found ? users.AccountOf(*found) : "";
+  std::optional<UserList> users;
+  const auto accountOf = [&](const std::string& email) -> std::string {
+    if (const auto note = notes.find({tag, email}); note != notes.end()) return note->second.Account;
+    const auto inbound = notes.find({tag});
+    if (!users)
+      users.emplace(inbound == notes.end() ? FindInbound(recorded, tag) : inbound->second.Inbound.get());
+    const json::value* found = users->Find(email);
+    return found ? users->AccountOf(*found) : "";
+  };
+  std::vector<std::string> accounts;
+  for (const std::string& email : emails) accounts.push_back(email.empty() ? "" : accountOf(email));
+  return accounts;
 }
 
 void LiveNotes::Settle(const LiveChanges& applied) {

@@ -95,9 +95,11 @@ class LiveNotes {
   // notes complete.
   bool HasInbound(const Config& recorded, const std::string& tag) const;
 
-  // Returns the account that a user has in the core, in the form of LiveAccount, or "" if that isn't known.
-  // `recorded` is the configuration that the notes complete.
-  std::string AccountOf(const Config& recorded, const LiveSubject& user) const;
+  // Returns the accounts that these users of an inbound have in the core, in the form of LiveAccount, or ""
+  // for those who aren't known. `recorded` is the configuration that the notes complete. Ask for many at
+  // once, as each call parses the inbound.
+  std::vector<std::string> AccountsOf(const Config& recorded, const std::string& tag,
+                                      std::span<const std::string> emails) const;
 
   // Discards the notes in `applied`, and keeps those that were made after it was read.
   void Settle(const LiveChanges& applied);

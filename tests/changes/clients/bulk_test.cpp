@@ -254,6 +254,7 @@ TEST_P(BulkTest, AdjustsWhatCanBeAdjusted) {
   EXPECT_EQ(StoredClient(web, "delayed").ExpiryTime, -10 * day);
   EXPECT_EQ(traffic("free").Total, 150);
   EXPECT_EQ(record("free").TotalGB, 150);
+  EXPECT_THAT(Calls(), IsEmpty()) << "the core knows no limits";
 
   EXPECT_EQ(adjust({"free"}, {.AddBytes = INT64_MAX}), "0; free: addBytes is out of range");
   EXPECT_EQ(adjust({"delayed"}, {.AddDays = -10}), "0; delayed: reduction exceeds delay window");
@@ -331,8 +332,9 @@ TEST_P(BulkTest, FlowAndAdTagNeedAnInboundThatTakesThem) {
   EXPECT_EQ(StoredClient(web, "ann").Flow, "xtls-rprx-vision");
   EXPECT_EQ(StoredClient(chat, "ann").AdTag, std::string(32, 'a'));
   EXPECT_EQ(record("ann").AdTag, std::string(32, 'a'));
-  EXPECT_EQ(Restarts(), 1);
-  EXPECT_THAT(Calls(), ElementsAre("local: ApplyLocalServer 2"));
+  EXPECT_EQ(Restarts(), 0);
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveAccount vless-1 ann",
+                                            "local: AddAccount vless-1 ann", "local: ApplyLocalServer 2"));
 
   EXPECT_EQ(adjust({"ann"}, {.Flow = "none", .AdTag = "none"}), "1");
   EXPECT_EQ(StoredClient(web, "ann").Flow, "");
