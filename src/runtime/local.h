@@ -33,9 +33,6 @@ class Local final : public Runtime {
 
   // Nothing to do on this panel: deletions and resets affect only tables, which the caller has written.
   Result<void> DeleteClient(const Context&, const Client&) override { return {}; }
-  Result<void> ResetClientTraffic(const Context&, const std::string&, const std::string&) override {
-    return {};
-  }
   Result<void> ResetInboundTraffic(const Context&, const Inbound&) override { return {}; }
   Result<void> ResetAllTraffics(const Context&) override { return {}; }
 

@@ -63,9 +63,6 @@ class Runtime {
   // Removes a client, as this panel had him, from all inbounds.
   virtual Result<void> DeleteClient(const Context& context, const Client& client) = 0;
 
-  // A node that is asked again with the same key, as its answer got lost, doesn't reset the client again.
-  virtual Result<void> ResetClientTraffic(const Context& context, const std::string& email,
-                                          const std::string& key) = 0;
   virtual Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) = 0;
   virtual Result<void> ResetAllTraffics(const Context& context) = 0;
 
@@ -78,9 +75,11 @@ class Runtime {
   // so that a node need not be sent the whole inbound.
   virtual void AdvancePushedInbound(const Inbound& /*old*/, const Inbound& /*inbound*/) {}
 
-  // Resets many clients at once, and ignores those that don't exist. Only a node's runtime supports it.
-  virtual Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& /*emails*/,
-                                           const std::string& /*key*/) {
+  // Resets clients at once, and returns those whom the node doesn't have. If it is asked again with the same
+  // key, as its answer got lost, it doesn't reset them again. Only a node's runtime supports it.
+  virtual Result<std::vector<std::string>> ResetClientTraffics(const Context&,
+                                                               const std::vector<std::string>& /*emails*/,
+                                                               const std::string& /*key*/) {
     return Fail("runtime {} does not support bulk resets", Name());
   }
 };

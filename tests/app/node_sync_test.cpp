@@ -1,6 +1,7 @@
 // A master keeps its nodes in step, whatever happens to the panels and to the connections between them.
 #include <random>
 #include <regex>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -199,6 +200,127 @@ TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
   settle();
   for (const RunningPanel* panel : {master_, &other, node_})
     EXPECT_THAT(column(*panel, state), ElementsAre("david 0 "));
+  EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
+}
+
+TEST_P(NodeSyncTest, ManyResetsReachWhoeverWasJustRenamedOnTheNode) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  json::array emails;
+  for (int i = 0; i < 40; ++i) emails.push_back(fmt::format("c{}", i).c_str());
+  for (const json::value& email : emails)
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"totalGB", 100}}}, {"inboundIds", {far}}});
+  const auto useAll = [&](std::int64_t bytes) {
+    for (const std::string& email : there("SELECT email FROM clients")) use(*node_, email, bytes, 0);
+  };
+  sync(id_);
+  useAll(100);
+  sync(id_);
+  call(*node_, "/clients/update/c7", {{"email", "carl"}, {"enable", true}, {"totalGB", 100}});
+  call(*master_, "/clients/bulkResetTraffic", {{"emails", emails}});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  useAll(3);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_}) {
+    EXPECT_THAT(column(*panel, "SELECT DISTINCT up || ended_by FROM client_traffics"), ElementsAre("3"));
+    EXPECT_THAT(column(*panel, "SELECT up FROM client_traffics WHERE email = 'carl'"), ElementsAre("3"));
+  }
+  EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
+}
+
+TEST_P(NodeSyncTest, AnOldResetReachesWhoIsRenamedOnTheNodeWhileItIsBroughtUpToDate) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  addClient("dave", {far});
+  sync(id_);
+  use(*node_, "dave", 100, 0);
+  sync(id_);
+  wire_->Now = Wire::State::CutOff;
+  call(*master_, "/clients/resetTraffic/dave", {});
+  ASSERT_TRUE(master().Storage.Database.Execute(
+      "UPDATE node_pending_resets SET queued_at = queued_at - 60000000000"));
+  wire_->Reported = [&, isRenamed = false]() mutable {
+    if (!std::exchange(isRenamed, true))
+      call(*node_, "/clients/update/dave", {{"email", "david"}, {"enable", true}});
+  };
+  wire_->Now = Wire::State::Sound;
+  probe(id_);
+  for (int i = 0; i < 3; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT email || ' ' || up FROM client_traffics"), ElementsAre("david 0"));
+  EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
+}
+
+TEST_P(NodeSyncTest, WhenAllAreResetNobodyKeepsHisUsageOrIsForgivenWhatComesAfterIt) {
+  constexpr int many = 450, changed = 5;  // of each kind
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  const auto clientOf = [&](const std::string& email) {
+    return json::object{
+        {"client", {{"email", email}, {"enable", true}, {"totalGB", 1000}, {"subId", "sub" + email}}},
+        {"inboundIds", {far}}};
+  };
+  json::array clients;
+  for (int i = 0; i < many; ++i) clients.push_back(clientOf(fmt::format("c{}", i)));
+  EXPECT_EQ(test::Ask(master_->Port, "POST /panel/api/clients/bulkCreate",
+                      master_->Authorization + "Content-Type: application/json\r\n", CompactJson(clients))
+                .Status,
+            200);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto useAll = [&](const std::vector<std::string>& emails, std::int64_t bytes) {
+    std::vector<ClientTraffic> used;
+    for (const std::string& email : emails) used.push_back({.Email = email, .Up = bytes});
+    EXPECT_TRUE(node().Traffic.Charge.AddTraffic({}, used));
+  };
+  useAll(there("SELECT email FROM clients"), 100);
+  sync(id_);
+  ASSERT_THAT(column(*master_, "SELECT DISTINCT up FROM client_traffics"), ElementsAre("100"));
+
+  const auto rename = [](const RunningPanel& panel, const std::string& email) {
+    panel.Post("/clients/update/" + email,
+               {{"email", "new-" + email}, {"enable", true}, {"totalGB", 1000}, {"subId", "sub" + email}});
+  };
+  const std::function<void(int)> changes[] = {
+      [&](int i) { rename(*master_, fmt::format("c{}", i)); },
+      [&](int i) { rename(*node_, fmt::format("c{}", i)); },
+      [&](int i) { master_->Post(fmt::format("/clients/del/c{}", i), {}); },
+      [&](int i) { node_->Post(fmt::format("/clients/del/c{}", i), {}); },
+      [&](int i) { master_->Post("/clients/add", clientOf(fmt::format("added{}", i))); },
+      [&](int i) {
+        const json::array one{fmt::format("c{}", i).c_str()};
+        master_->Post("/clients/bulkResetTraffic", {{"emails", one}});
+        master_->Post("/clients/bulkAdjust", {{"emails", one}, {"addBytes", 10}});
+      }};
+  {
+    std::vector<std::jthread> others;
+    int first = 0;
+    for (const auto& change : changes) {
+      others.emplace_back([&change, first] {
+        for (int i = first; i < first + changed; ++i) change(i);
+      });
+      first += changed;
+    }
+    others.emplace_back([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) sync(id_);
+    });
+    call(*master_, "/clients/resetAllTraffics", {});
+    std::vector<std::string> left =
+        column(*master_, fmt::format("SELECT email FROM clients WHERE id > {} AND id <= {}", first, many));
+    for (int i = 0; i < 10'000 && !left.empty(); ++i) {
+      const auto reset = there("SELECT email FROM client_traffics WHERE up = 0");
+      const std::unordered_set<std::string> done(reset.begin(), reset.end());
+      const auto ready =
+          std::ranges::partition(left, [&](const auto& email) { return !done.contains(email); });
+      useAll({ready.begin(), ready.end()}, 7);
+      left.erase(ready.begin(), ready.end());
+    }
+    for (std::size_t i = 0; i + 1 < others.size(); ++i) others[i].join();
+  }
+  for (int i = 0; i < 4; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel,
+                       "SELECT up || ' ' || count(*) FROM client_traffics WHERE email IN "
+                       "(SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id) "
+                       "GROUP BY up ORDER BY up"),
+                ElementsAre(fmt::format("0 {}", 5 * changed), fmt::format("7 {}", many - 6 * changed)));
   EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());
 }
 

@@ -85,12 +85,14 @@ class RecordingRouter : public runtime::Router {
     Result<void> DeleteClient(const Context&, const Client& client) override {
       return router_.note(fmt::format("{}: DeleteClient {}", name_, client.Email));
     }
-    Result<void> ResetClientTraffic(const Context&, const std::string& email, const std::string&) override {
-      return note("ResetClientTraffic", {}, email);
-    }
-    Result<void> ResetClientTraffics(const Context&, const std::vector<std::string>& emails,
-                                     const std::string&) override {
-      return router_.note(fmt::format("{}: ResetClientTraffics of {}", name_, emails.size()));
+    Result<std::vector<std::string>> ResetClientTraffics(const Context&,
+                                                         const std::vector<std::string>& emails,
+                                                         const std::string&) override {
+      const std::string whom = emails.size() == 1 ? emails[0] : fmt::format("{} clients", emails.size());
+      const auto done = router_.note(fmt::format("{}: ResetClientTraffics of {}", name_, whom));
+      if (!done && done.error().Is(runtime::MissingOnNode)) return emails;
+      TRY(done);
+      return std::vector<std::string>();
     }
     Result<void> ResetInboundTraffic(const Context&, const Inbound& inbound) override {
       return note("ResetInboundTraffic", inbound);

@@ -34,6 +34,15 @@ json::object knownOf(const Client& client) {
           {"dates", client.Dates}};
 }
 
+struct ResetAnswer {
+  std::int64_t Affected = 0;
+
+  static std::span<const Field> Fields() {
+    static constexpr Field fields[] = {Key<&ResetAnswer::Affected>("affected")};
+    return fields;
+  }
+};
+
 Result<void> unlessMissing(Result<void> deleted) {
   return !deleted && deleted.error().Is(MissingOnNode) ? Result<void>() : deleted;
 }
@@ -246,16 +255,22 @@ Result<void> Remote::DeleteClient(const Context& context, const Client& client) 
 
 // Traffic ---------------------------------------------------------------------------------------------------
 
-Result<void> Remote::ResetClientTraffic(const Context& context, const std::string& email,
-                                        const std::string& key) {
-  return post(context, clientPath("resetTraffic", email), {.Key = key});
-}
-
-Result<void> Remote::ResetClientTraffics(const Context& context, const std::vector<std::string>& emails,
-                                         const std::string& key) {
+// The node only tells how many it has reset. Who they are is seen from the list of all whom it counts.
+Result<std::vector<std::string>> Remote::ResetClientTraffics(const Context& context,
+                                                             const std::vector<std::string>& emails,
+                                                             const std::string& key) {
   NodeBody body = JsonBody(json::object{{"emails", json::value_from(emails)}});
   body.Key = key;
-  return post(context, "panel/api/clients/bulkResetTraffic", body);
+  const RawJson answer = TRY(api_.Post(context, "panel/api/clients/bulkResetTraffic", body));
+  const auto done = FromJson<ResetAnswer>(answer.Text);
+  if (!done || done->Affected >= std::ssize(emails)) return std::vector<std::string>();
+  if (!done->Affected) return emails;
+  const RawJson counted = TRY(api_.Post(context, "panel/api/clients/lastOnline"));
+  const json::object known = TRY(ParseJsonObject(counted.Text));
+  std::vector<std::string> unknown;
+  for (const std::string& email : emails)
+    if (!known.contains(email)) unknown.push_back(email);
+  return unknown;
 }
 
 Result<void> Remote::ResetInboundTraffic(const Context& context, const Inbound& inbound) {

@@ -61,10 +61,9 @@ class Remote final : public Runtime {
   Result<void> DetachClient(const Context& context, const Inbound& inbound, const Client& client) override;
   Result<void> DeleteClient(const Context& context, const Client& client) override;
 
-  Result<void> ResetClientTraffic(const Context& context, const std::string& email,
-                                  const std::string& key) override;
-  Result<void> ResetClientTraffics(const Context& context, const std::vector<std::string>& emails,
-                                   const std::string& key) override;
+  Result<std::vector<std::string>> ResetClientTraffics(const Context& context,
+                                                       const std::vector<std::string>& emails,
+                                                       const std::string& key) override;
   Result<void> ResetInboundTraffic(const Context& context, const Inbound& inbound) override;
   Result<void> ResetAllTraffics(const Context& context) override;
 

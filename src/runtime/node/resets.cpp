@@ -19,16 +19,16 @@ constexpr std::chrono::seconds answerPatience(4);
 constexpr std::size_t largestBatch = 400;
 constexpr std::size_t mostOneByOne = 32;
 
-// Each reset leaves the queue at once: if a slow node ends the delivery halfway, it must not make the first
-// resets again and again.
+// Each delivery leaves the queue at once: if a slow node ends them halfway, it must not make the first resets
+// again and again.
 template <class Queued>
-Result<void> oneByOne(const std::vector<Queued>& resets, const auto& send, const auto& remove) {
+Result<void> oneByOne(const std::vector<Queued>& resets, const auto& deliver) {
   Result<void> first;
   for (const Queued& reset : resets) {
-    const Result<void> done = send(reset);
-    if (done || done.error().Is(MissingOnNode)) TRY(remove(reset, done.has_value()));
-    else if (!done.error().Is(NodeRefused)) return done;
-    else if (first) first = done;
+    const Result<void> done = deliver(reset);
+    if (done) continue;
+    if (!done.error().Is(NodeRefused)) return done;
+    if (first) first = done;
   }
   return first;
 }
@@ -86,14 +86,11 @@ Result<void> NodeResets::deliver(const Context& context, std::int64_t nodeId, Ru
 
 Result<void> NodeResets::deliverInbounds(const Context& context, std::int64_t nodeId, Runtime& node) {
   const auto queued = TRY(store::PendingInboundResets(database_, nodeId));
-  return oneByOne(
-      queued,
-      [&](const store::QueuedInboundReset& reset) {
-        return node.ResetInboundTraffic(context, {.Id = reset.Row.InboundId, .Tag = reset.Tag});
-      },
-      [&](const store::QueuedInboundReset& reset, bool) {
-        return writer_.Run([&](store::Write& write) { return store::RemoveInboundReset(write, reset.Row); });
-      });
+  return oneByOne(queued, [&](const store::QueuedInboundReset& reset) -> Result<void> {
+    const auto done = node.ResetInboundTraffic(context, {.Id = reset.Row.InboundId, .Tag = reset.Tag});
+    if (!done && !done.error().Is(MissingOnNode)) return done;
+    return writer_.Run([&](store::Write& write) { return store::RemoveInboundReset(write, reset.Row); });
+  });
 }
 
 Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nodeId, Runtime& node) {
@@ -101,37 +98,21 @@ Result<void> NodeResets::deliverClients(const Context& context, std::int64_t nod
   if (queued.empty()) return {};
   const auto unclear = TRY(store::UnclearEmails(database_, nodeId));
   std::erase_if(queued, [&](const NodePendingReset& reset) { return unclear.contains(reset.Email); });
-  for (std::size_t begin = 0; begin < queued.size(); begin += largestBatch) {
-    const std::size_t end = std::min(begin + largestBatch, queued.size());
-    const Resets batch(queued.begin() + begin, queued.begin() + end);
-    TRY(batch.size() > mostOneByOne ? deliverTogether(context, batch, node)
-                                    : deliverOneByOne(context, batch, node));
-  }
-  return {};
-}
-
-Result<void> NodeResets::deliverTogether(const Context& context, const Resets& resets, Runtime& node) {
-  TRY(node.ResetClientTraffics(context, EmailsOf(resets), keyOf(resets)));
-  return remove(resets, true);
-}
-
-// A client whom the node lacks may just have been renamed there, as by another main panel. Its next report
-// then renames him here, too, and his queued reset with him. Older resets are only sent after such a report.
-Result<void> NodeResets::deliverOneByOne(const Context& context, const Resets& resets, Runtime& node) {
-  const std::int64_t patientSince = (clock_() - ResetPatience) * 1'000'000;
-  return oneByOne(
-      resets,
-      [&](const auto& reset) { return node.ResetClientTraffic(context, reset.Email, keyOf({reset})); },
-      [&](const auto& reset, bool isMade) {
-        const bool mayBeRenamed = !isMade && reset.QueuedAt >= patientSince;
-        return mayBeRenamed ? Result<void>() : remove({reset}, isMade);
-      });
-}
-
-Result<void> NodeResets::remove(const Resets& delivered, bool areMade) {
-  return writer_.Run([&](store::Write& write) -> Result<void> {
-    if (areMade) TRY(store::NoteMadeResets(write, delivered));
-    return store::RemoveNodeResets(write, delivered);
+  const std::size_t size = queued.size() > mostOneByOne ? largestBatch : 1;
+  std::vector<Resets> batches;
+  for (std::size_t begin = 0; begin < queued.size(); begin += size)
+    batches.emplace_back(queued.begin() + begin, queued.begin() + std::min(begin + size, queued.size()));
+  return oneByOne(batches, [&](const Resets& batch) -> Result<void> {
+    const auto unknown = TRY(node.ResetClientTraffics(context, EmailsOf(batch), keyOf(batch)));
+    Resets missing, made;
+    std::ranges::partition_copy(
+        batch, std::back_inserter(missing), std::back_inserter(made),
+        [&](const NodePendingReset& reset) { return std::ranges::count(unknown, reset.Email) > 0; });
+    return writer_.Run([&](store::Write& write) -> Result<void> {
+      TRY(store::NoteMadeResets(write, made));
+      TRY(store::QueueForRenamed(write, missing));
+      return store::RemoveNodeResets(write, batch);
+    });
   });
 }
 

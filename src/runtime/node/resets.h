@@ -24,8 +24,7 @@ class NodeResets {
 
   // Sends everything that is queued for the node. What the node refuses to reset stays queued and holds up
   // nothing else; what it doesn't have needs no reset. A client whom the node may know by another name waits
-  // for its next report, and so does one whom it lacks, for up to ResetPatience. Ends early if the node can't
-  // be reached.
+  // for its next report. Ends early if the node can't be reached.
   // Returns the first failure. If a delivery to the node is under way already, that one sends it all.
   Result<void> DeliverNodeResets(const Context& context, std::int64_t nodeId, Runtime& node);
 
@@ -43,9 +42,6 @@ class NodeResets {
   Result<void> deliver(const Context& context, std::int64_t nodeId, Runtime& node);
   Result<void> deliverInbounds(const Context& context, std::int64_t nodeId, Runtime& node);
   Result<void> deliverClients(const Context& context, std::int64_t nodeId, Runtime& node);
-  Result<void> deliverTogether(const Context& context, const Resets& resets, Runtime& node);
-  Result<void> deliverOneByOne(const Context& context, const Resets& resets, Runtime& node);
-  Result<void> remove(const Resets& delivered, bool areMade);
   void deliverNow(const Context& context, std::int64_t nodeId);
 
   db::Database& database_;

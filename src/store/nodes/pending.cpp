@@ -130,6 +130,19 @@ Result<bool> HasResetsBefore(db::Handle& handle, std::int64_t nodeId, UnixMs tim
   return !old.empty();
 }
 
+Result<void> QueueForRenamed(Write& write, const std::vector<NodePendingReset>& missing) {
+  if (missing.empty()) return {};
+  std::vector<std::int64_t> ids;
+  for (const NodePendingReset& reset : missing) ids.push_back(reset.Id);
+  return db::Send(
+      write,
+      "UPDATE node_pending_resets SET queued_at = queued_at + 1 WHERE (node_id, email) IN "
+      "(SELECT there.node_id, own.email FROM node_client_traffics there "
+      "JOIN client_traffics own ON own.id = there.client_id WHERE there.row_id IS NOT NULL) AND " +
+          db::InNumbers(write, "id"),
+      db::List(ids));
+}
+
 Result<void> RemoveNodeResets(Write& write, const std::vector<NodePendingReset>& delivered) {
   if (delivered.empty()) return {};
   json::array resets;

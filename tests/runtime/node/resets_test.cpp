@@ -77,7 +77,7 @@ TEST_P(NodeResetsTest, NobodyIsResetInPlaceOfAnother) {
   addRow("eve", "bob");
   queue({"ann", "bob", "eve"});
   EXPECT_EQ(deliver(), "");
-  EXPECT_THAT(router_.Calls(), ElementsAre("node 3: ResetClientTraffic  ann"));
+  EXPECT_THAT(router_.Calls(), ElementsAre("node 3: ResetClientTraffics of ann"));
   EXPECT_THAT(queued(), ElementsAre("bob", "eve")) << "until the node knows them by these names";
 }
 
@@ -109,9 +109,8 @@ TEST_P(NodeResetsTest, ManyGoInOneCall) {
   for (std::size_t i = 0; i < emails.size(); ++i) emails[i] = std::to_string(i);
   queue(emails);
   EXPECT_EQ(deliver(), "");
-  const auto calls = router_.Calls();
-  EXPECT_EQ(calls.at(0), "node 3: ResetClientTraffics of 400");
-  EXPECT_EQ(calls.size(), 1 + 32);
+  EXPECT_THAT(router_.Calls(), ElementsAre("node 3: ResetClientTraffics of 400 clients",
+                                           "node 3: ResetClientTraffics of 32 clients"));
   EXPECT_THAT(queued(), IsEmpty());
 }
 
@@ -128,8 +127,8 @@ TEST_P(NodeResetsTest, AResetDuringADeliveryIsSentByIt) {
   };
   EXPECT_EQ(deliver(), "");
   EXPECT_THAT(router_.Calls(),
-              ElementsAre("node 3: ResetClientTraffic  ann", "node 3: ResetClientTraffic  ann",
-                          "node 3: ResetClientTraffic  bob"));
+              ElementsAre("node 3: ResetClientTraffics of ann", "node 3: ResetClientTraffics of ann",
+                          "node 3: ResetClientTraffics of bob"));
   EXPECT_THAT(queued(), IsEmpty());
 }
 
