@@ -416,7 +416,9 @@ class NodePeopleTest : public test::NodePanelsTest {
 
   void keepCopies() {
     if (master().Storage.Database.IsPostgres() || !isInStep()) return;
-    now_ += 1'200'000;  // or resets of the last minutes would pass for ones that the copy lacks
+    // Every half a minute, the node is told what its clients have used. Resets of which it has yet to hear
+    // that would pass for ones that the copy lacks.
+    master().Nodes.Sync.Run(Context(), nodeId_, {.GlobalTraffic = true});
     tell("somebody copies both databases");
     for (const RunningPanel* panel : {master_, node_}) {
       db::Database& database = panel->Panel->Wings.Storage.Database;

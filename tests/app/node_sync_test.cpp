@@ -1069,9 +1069,11 @@ class NodeFaultsTest : public test::NodePanelsTest {
     if (inbounds.empty()) return;
     const std::int64_t id = any(inbounds);
     // Each node keeps one: to its other master, a node without any inbound has lost them, and gets them back.
-    const std::string node = fmt::format("SELECT node_id FROM inbounds WHERE id = {}", id);
-    if (column(*master_, fmt::format("SELECT id FROM inbounds WHERE node_id = ({})", node)).size() < 2)
-      return;
+    const std::string onNode = fmt::format(
+        "SELECT tag FROM inbounds WHERE node_id = (SELECT node_id FROM inbounds WHERE id = {}) AND id IN "
+        "(SELECT inbound_id FROM node_seen_inbounds WHERE id_there > 0)",
+        id);
+    if (column(*master_, onNode).size() < 2) return;
     // What they have used there since the last report is lost with their rows.
     for (const std::string& email : column(
              *master_, fmt::format("SELECT email FROM clients JOIN client_inbounds ON client_id = clients.id "
@@ -1131,7 +1133,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
   void rename(const std::string& email) {
     const std::string next = fmt::format("c{}", ++named_);
     used_[next] = used_[email];
-    if (mayBeGone_.contains(email)) mayBeGone_.insert(next);
+    former_[next] = email;
     letGrowOld(email);
     call(*master_, "/clients/update/" + email,
          {{"email", next},
@@ -1165,8 +1167,13 @@ class NodeFaultsTest : public test::NodePanelsTest {
     const std::string& email = any(emails);
     logger::Info("drawn: delete {} elsewhere", email);
     panel.Post("/clients/del/" + email, {});  // it may be gone already
-    mayBeGone_.insert(email);
-    used_[email] = std::nullopt;
+    deletedElsewhere_.insert(email);
+  }
+
+  // The panel that has deleted him may not have heard of his latest names.
+  bool mayBeGone(const std::string& email) const {
+    const auto former = former_.find(email);
+    return deletedElsewhere_.contains(email) || (former != former_.end() && mayBeGone(former->second));
   }
 
   void changeElsewhere() {
@@ -1271,10 +1278,10 @@ class NodeFaultsTest : public test::NodePanelsTest {
     EXPECT_EQ(calm, 4);
   }
 
-  // Each master has comments of its own.
-  static std::vector<std::string> withoutComments(std::vector<std::string> inbounds) {
-    static const std::regex comment(R"("comment": "\d*")");
-    for (std::string& inbound : inbounds) inbound = std::regex_replace(inbound, comment, "");
+  // Each master has comments of its own. Equal values may have been decided at different times.
+  static std::vector<std::string> comparable(std::vector<std::string> inbounds) {
+    static const std::regex own(R"-("(comment|dates)": "[^"]*",\s*|"updated_at": \d+)-");
+    for (std::string& inbound : inbounds) inbound = std::regex_replace(inbound, own, "");
     return inbounds;
   }
   static std::vector<std::string> disagreementsOf(const RunningPanel& node) {
@@ -1294,8 +1301,8 @@ class NodeFaultsTest : public test::NodePanelsTest {
       const auto stored = master().Storage.Database.Query<std::string, std::string>(
           "SELECT tag, port || remark || settings FROM inbounds WHERE node_id = ?", id);
       for (const auto& [tag, rest] : *stored) expected.push_back(TagOnNode(tag, id) + rest);
-      EXPECT_THAT(withoutComments(column(*panel, "SELECT tag || port || remark || settings FROM inbounds")),
-                  testing::UnorderedElementsAreArray(withoutComments(expected)));
+      EXPECT_THAT(comparable(column(*panel, "SELECT tag || port || remark || settings FROM inbounds")),
+                  testing::UnorderedElementsAreArray(comparable(expected)));
       EXPECT_THAT(disagreementsOf(*panel), IsEmpty());
       const char* clients =
           "SELECT port || email || clients.enable FROM clients JOIN client_inbounds ON client_id = "
@@ -1308,7 +1315,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     // A client that was added elsewhere may have gone with its inbound.
     std::erase_if(used_, [&](const auto& client) {
       const std::string isIt = " WHERE email = '" + client.first + "'";
-      return (client.first.starts_with("x") || mayBeGone_.contains(client.first)) &&
+      return (client.first.starts_with("x") || mayBeGone(client.first)) &&
              column(*master_, "SELECT email FROM clients" + isIt + " AND sync_orphaned_at = 0").empty() &&
              std::ranges::all_of(nodes_, [&](const Member& node) {
                return column(
@@ -1318,7 +1325,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
              });
     });
     // Who puts a client back that was deleted gives it the quota that it had there.
-    std::erase_if(quotas_, [&](const auto& quota) { return mayBeGone_.contains(quota.first); });
+    std::erase_if(quotas_, [&](const auto& quota) { return mayBeGone(quota.first); });
     for (const auto& [email, quota] : quotas_)
       EXPECT_THAT(column(*master_, "SELECT total_gb || '' FROM clients WHERE email = '" + email + "'"),
                   testing::AnyOf(IsEmpty(), ElementsAre(std::to_string(quota))))
@@ -1326,7 +1333,7 @@ class NodeFaultsTest : public test::NodePanelsTest {
     for (const auto& [email, bytes] : used_) {
       EXPECT_THAT(column(*master_, "SELECT email FROM clients WHERE email = '" + email + "'"),
                   ElementsAre(email));
-      if (!bytes) continue;
+      if (!bytes || mayBeGone(email)) continue;
       EXPECT_THAT(column(*master_, "SELECT up + down FROM client_traffics WHERE email = '" + email + "'"),
                   ElementsAre(std::to_string(*bytes)))
           << email;
@@ -1345,7 +1352,8 @@ class NodeFaultsTest : public test::NodePanelsTest {
   std::set<std::int64_t> left_;  // ports on which an inbound has been
   std::map<std::string, std::optional<std::int64_t>> used_;  // bytes by email; nullopt if that can't be known
   std::map<std::string, std::int64_t> quotas_;  // as last set at the master, by email
-  std::set<std::string> mayBeGone_;  // clients that were deleted elsewhere
+  std::map<std::string, std::string> former_;  // names at the master, by those that followed them
+  std::set<std::string> deletedElsewhere_;  // by the names that they had there
 };
 
 TEST_P(NodeFaultsTest, WhateverHappensThePanelsAgreeInTheEndAndEachByteIsChargedOnce) {
