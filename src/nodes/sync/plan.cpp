@@ -520,10 +520,10 @@ void InboundPlanner::planVanished() {
   }
 }
 
-// Whether the plan overwrites nothing that was changed here since it was made. Then all is as if the merge
-// had come first.
+// Whether the plan overwrites nothing that was changed here since its making began. Then all is as if the
+// merge had come first.
 Result<bool> isUntouched(store::Write& write, const MergePlan& plan) {
-  if (!plan.OnlyNotes()) return false;
+  if (!plan.OnlyNotes() || plan.IsVisible) return false;
   const auto isAlike = [](const Inbound& a, const Inbound& b) {
     return std::ranges::all_of(db::TableOf<Inbound>().Columns, [&](const Field& column) {
       return column.Column == std::string_view("settings") || isSame(column, a, b);

@@ -263,6 +263,23 @@ TEST_P(MergeTest, AReportIsOnlyComparedAgainIfItWouldOverwriteWhatWasChangedMean
   }
 }
 
+TEST_P(MergeTest, AnInboundThatIsChangedHereWhileTheMergeReadsItIsNotSetBack) {
+  const std::vector<Inbound> web = {Reported("web", 443, {{"ann"}})};
+  ASSERT_EQ(Merge(web), "");
+  ChangeHere("ann", {{"comment", "a friend"}});
+  Clean();
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET port = 444"));
+  const nodes::MergeContext context{
+      .NodeId = Far->Node().Id, .Now = Now, .Tombstones = *Tombstones, .WarnOnce = [](const auto&) {}};
+  const runtime::TrafficSnapshot report{.Inbounds = web};
+  const nodes::MergePlan plan = nodes::PlanMerge(Database(), context, report).value();
+  MarkDirty();  // it had read the node before
+  EXPECT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+    EXPECT_FALSE(TRY(nodes::IsCurrent(write, plan)));
+    return {};
+  }));
+}
+
 TEST_P(MergeTest, ClientsOfAnInboundThatTheNodeHasDeletedAreMarkedToo) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann"}, {"bob"}}), Reported("next", 444, {{"bob"}})}), "");
   EXPECT_EQ(Merge({Reported("next", 444, {{"bob"}})}), "");
