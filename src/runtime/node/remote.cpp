@@ -49,8 +49,8 @@ Result<void> unlessMissing(Result<void> deleted) {
 
 }  // namespace
 
-// `pushed_` has a form of an inbound only while the node is sure to have it. So it is forgotten before each
-// push, and after each call that may have changed the inbound although it has failed.
+// `pushed_` has the form in which the node has an inbound, or is getting it. It is forgotten after each call
+// that has failed, as that may have changed the inbound all the same.
 
 Result<void> Remote::post(const Context& context, const std::string& path, const NodeBody& body) {
   TRY(api_.Post(context, path, body));

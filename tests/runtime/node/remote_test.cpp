@@ -1,6 +1,7 @@
 #include "runtime/node/remote.h"
 
 #include <latch>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -311,6 +312,32 @@ TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
   EXPECT_EQ(textOf(remote.Push(Context(), 3, web("[4]"), "web", "")), "remote: port in use");
   node.Succeed("POST /panel/api/inbounds/update/3", "null");
   EXPECT_TRUE(push(web("[4]"))) << "a push that failed is no push";
+}
+
+TEST_F(RemoteTest, WhatOthersChangeDuringAPushFollowsInItsOrder) {
+  test::SmallNode node;
+  auto remote = RemoteOf(node.Record());
+  const auto change = [&](const std::string& email) {
+    std::jthread([&] { EXPECT_EQ(textOf(remote.DetachClient(Context(), web(), {.Email = email})), ""); });
+  };
+  const auto push = [&] { return remote.Push(Context(), 3, web(), "web", "").value(); };
+  {
+    const runtime::Remote::Hold hold(remote, Context());
+    change("ann");
+    change("bob");
+    EXPECT_TRUE(push());
+    EXPECT_THAT(node.Calls(), ElementsAre("POST /panel/api/inbounds/update/3"));
+  }
+  EXPECT_THAT(node.Calls(),
+              ElementsAre("POST /panel/api/clients/ann/detach", "POST /panel/api/clients/bob/detach"));
+  EXPECT_FALSE(push());
+
+  node.Refuse("POST /panel/api/clients/ann/detach", "busy");
+  {
+    const runtime::Remote::Hold hold(remote, Context());
+    change("ann");
+  }
+  EXPECT_TRUE(push()) << "nobody knows what the node has made of a call that failed";
 }
 
 TEST_F(RemoteTest, OfALongListOnlyTheDifferenceIsTransferred) {
