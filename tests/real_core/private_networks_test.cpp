@@ -3,19 +3,29 @@
 #include <deque>
 #include <future>
 
+#include "core/config/egress_bridge.h"
 #include "net/client_stream.h"
 #include "net/http_client.h"
 #include "real_core/real_core_fixture.h"
 #include "real_core/tuic_app.h"
 #include "support/json.h"
+#include "support/own_network.h"
 #include "support/small_server.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
+constexpr const char* home = "10.0.0.5";  // where a NAS would be
+constexpr const char* manyPorts = "1024-65535";
+
 class PrivateNetworksTest : public test::RealCoreTest {
  protected:
+  void SetUp() override {
+    if (!test::AddOwnAddress(home)) GTEST_SKIP() << "this takes the right to make networks";
+    test::RealCoreTest::SetUp();
+  }
+
   json::object addMixedInbound() {
     json::object inbound = AddInbound("mixed", {}, {{"auth", "noauth"}});
     inbound["sniffing"] = {{"enabled", true}, {"destOverride", json::array{"http"}}, {"routeOnly", true}};
@@ -34,8 +44,8 @@ class PrivateNetworksTest : public test::RealCoreTest {
             std::string(FindText(client, "password"))};
   }
 
-  // Saves a template whose outbounds have no rules of their own, but for "nas".
-  void save(json::array rules, std::int64_t nasPort) {
+  // Saves a template whose outbounds have no rules of their own, but for "nas", which allows these ports.
+  void save(json::array rules, const std::string& nasPorts) {
     json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
     rules.insert(rules.begin(), config.at_pointer("/routing/rules/0"));
     config.at("routing") = {
@@ -46,7 +56,7 @@ class PrivateNetworksTest : public test::RealCoreTest {
         {"tag": "again", "protocol": "loopback", "settings": {"inboundTag": "again"}},
         {"tag": "nas", "protocol": "freedom", "settings": {"finalRules": [
             {"action": "allow", "ip": ["127.0.0.1"], "port": "PORT"}, {"action": "block"}]}}])");
-    config.at("outbounds").at(2).at("settings").at("finalRules").at(0).at("port") = std::to_string(nasPort);
+    config.at("outbounds").at(2).at("settings").at("finalRules").at(0).at("port") = nasPorts;
     Do("/xray/update", {{"xraySetting", CompactJson(config)}});
     Reconcile();
   }
@@ -56,12 +66,23 @@ void serve(test::Peer& peer) {
   while (peer.ReadRequest()) peer.Write(test::HttpAnswer("secret"));
 }
 
-// Asks the service for its page, and pretends to mean another host.
-bool reaches(std::int64_t socksPort, const std::string& host, std::uint16_t port) {
+// Whether the service answers. Pretends to mean another host.
+bool reaches(std::int64_t socksPort, const std::string& host, std::uint16_t port,
+             std::string_view question = "GET / HTTP/1.1\r\nHost: example.com\r\n\r\n") {
   const Context patience = Context().WithTimeout(3s);
   auto stream = net::DialThroughSocks(patience, fmt::format("socks5://127.0.0.1:{}", socksPort), host, port);
-  return stream && stream->Write(patience, "GET / HTTP/1.1\r\nHost: example.com\r\n\r\n") &&
-         stream->Read(patience, 1000).value_or("").contains("secret");
+  return stream && stream->Write(patience, question) && !stream->Read(patience, 1000).value_or("").empty();
+}
+
+// Whether the core's API answers, which speaks HTTP/2.
+bool reachesApi(std::int64_t socksPort, std::uint16_t port) {
+  constexpr std::string_view greeting("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0", 33);
+  return reaches(socksPort, "127.0.0.1", port, greeting);
+}
+
+bool reachesBridge(std::int64_t socksPort) {
+  constexpr std::string_view greeting("\5\1\0", 3);
+  return reaches(socksPort, "127.0.0.1", core::FirstPanelBridge, greeting);
 }
 
 TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
@@ -81,7 +102,11 @@ TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
       {R"({"domain": ["domain:example.com"], "balancerTag": "any"})", "localhost", ByNobody},
       {R"({"ip": ["127.0.0.1"], "balancerTag": "any"})", "127.0.0.1", ByNobody},
       {R"({"ip": ["127.0.0.1"]})", "127.0.0.1", OverMixedAndTuic},
-      {R"({"ip": ["geoip:private"], "domain": ["domain:example.com"]})", "127.0.0.1", OverMixedAndTuic},
+      {R"({"ip": ["geoip:private"], "domain": ["domain:example.com"]})", "127.0.0.1", ByNobody},
+      {R"({"ip": ["geoip:private"], "domain": ["domain:example.com"]})", home, OverMixedAndTuic},
+      {R"({"ip": ["ext:geoip.dat:private"]})", "127.0.0.1", ByNobody},
+      {R"({"ip": ["ext:geoip.dat:private"]})", home, OverMixedAndTuic},
+      {R"({"ip": ["ext:geoip.dat:private"], "balancerTag": "any"})", home, ByNobody},
       {R"({"ip": ["127.0.0.1"], "outboundTag": "nas"})", "127.0.0.1", ByAll},
   };
   const json::object mixed = addMixedInbound();
@@ -91,14 +116,14 @@ TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
   json::array rules;
   for (const Case& one : cases) {
     json::object rule = test::Json(one.Rule).as_object();
-    rule.emplace("port", services.emplace_back(serve).Port());
+    rule.emplace("port", services.emplace_back(serve, std::nullopt, "0.0.0.0").Port());
     if (!rule.contains("balancerTag")) rule.emplace("outboundTag", "own");
     rules.push_back(std::move(rule));
   }
   const std::uint16_t nas = services.back().Port();
   const json::array names{"full:localhost", "full:example.com"};
   rules.push_back(json::object{{"port", nas}, {"domain", names}, {"outboundTag", "nas"}});
-  save(std::move(rules), nas);
+  save(std::move(rules), std::to_string(nas));
 
   std::vector<std::pair<std::string, std::future<bool>>> wrong;
   const auto expect = [&](const Case& one, const char* client, std::int64_t app, std::uint16_t port,
@@ -119,9 +144,36 @@ TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
     EXPECT_TRUE(reaches(app, "localhost", nas)) << "the outbound itself allows the address";
 }
 
+// Whoever reaches the API can read everybody's keys, and who reaches the bridge for the panel's own requests
+// passes for the operator.
+TEST_P(PrivateNetworksTest, ARangeOfPortsLeadsToServicesButNotToTheCoresApiNorToABridge) {
+  const json::object mixed = addMixedInbound();
+  const test::TuicApp tuic = tuicApp();
+  const test::ClientApp vless(AddClient(AddInbound("vless"), "bob"));
+  const test::SmallServer service(serve);
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Settings.SetString("panelOutbound", "own"));
+  const std::int64_t api = CoreProcess()->GetAPIPort();
+  const auto saveRule = [&](const char* outbound, const std::string& ports) {
+    save({json::object{{"ip", json::array{"127.0.0.1"}}, {"port", ports}, {"outboundTag", outbound}}}, ports);
+  };
+  for (const char* outbound : {"own", "nas"}) {
+    saveRule(outbound, manyPorts);
+    std::deque<std::jthread> clients;
+    for (const std::int64_t app : {mixed.at("port").as_int64(), tuic.SocksPort(), vless.SocksPort()})
+      clients.emplace_back([=, port = service.Port(), isVless = app == vless.SocksPort()] {
+        EXPECT_EQ(reaches(app, "127.0.0.1", port), !isVless || outbound == std::string_view("nas"));
+        EXPECT_FALSE(reachesApi(app, api)) << outbound << (isVless ? " by VLESS" : "");
+        EXPECT_FALSE(reachesBridge(app)) << outbound << (isVless ? " by VLESS" : "");
+      });
+  }
+  saveRule("own", fmt::format("{},{}", api, core::FirstPanelBridge));
+  EXPECT_TRUE(reachesApi(mixed.at("port").as_int64(), api)) << "the operator names the very port";
+  EXPECT_TRUE(reachesBridge(mixed.at("port").as_int64())) << "the operator names the very port";
+}
+
 TEST_P(PrivateNetworksTest, TheOperatorsOwnConnectionsReachItBesideClientsWhoMayNot) {
   const test::SmallServer service(serve);
-  save({}, 1);
+  save({}, "1");
   addMixedInbound();
   const json::object tunnel =
       AddInbound("tunnel", {}, {{"rewriteAddress", "127.0.0.1"}, {"rewritePort", service.Port()}});
@@ -135,6 +187,24 @@ TEST_P(PrivateNetworksTest, TheOperatorsOwnConnectionsReachItBesideClientsWhoMay
   };
   expectPage(tunnel.at("port").as_int64(), "");
   Panel().Panel->Wings.Core.Bridges.With("own", [&](auto& proxy) { expectPage(service.Port(), proxy); });
+}
+
+TEST_P(PrivateNetworksTest, APortIsForwardedThroughABalancerWhileAnInboundWithAccountsComesAndGoes) {
+  const test::SmallServer nas(serve, std::nullopt, home);
+  save({json::object{{"network", "tcp"}, {"balancerTag", "any"}}}, "1");
+  const json::object tunnel =
+      AddInbound("tunnel", {}, {{"rewriteAddress", home}, {"rewritePort", nas.Port()}});
+  const auto isForwarded = [&] {
+    Reconcile();
+    const std::string url = fmt::format("http://127.0.0.1:{}/", tunnel.at("port").as_int64());
+    return net::HttpClient().Send({}, {.Url = url, .AllowPrivate = true, .Time = 3s}).has_value();
+  };
+  EXPECT_TRUE(isForwarded());
+  const json::object mixed = addMixedInbound();
+  EXPECT_TRUE(isForwarded());
+  EXPECT_FALSE(reaches(mixed.at("port").as_int64(), home, nas.Port()));
+  Do(fmt::format("/inbounds/del/{}", mixed.at("id").as_int64()));
+  EXPECT_TRUE(isForwarded());
 }
 
 TEST_WITH_REAL_CORE(PrivateNetworksTest);

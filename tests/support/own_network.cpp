@@ -1,5 +1,6 @@
 #include "support/own_network.h"
 
+#include <atomic>
 #include <cstring>
 
 #include <arpa/inet.h>
@@ -24,11 +25,16 @@ bool setAddress(const char* device, const std::string& address) {
   return ioctl(socket.Get(), SIOCSIFFLAGS, &request) == 0;
 }
 
+std::atomic<bool> hasEntered = false;
+
 }  // namespace
 
 bool EnterOwnNetwork(const std::string& address) {
   if (unshare(CLONE_NEWNET) != 0) return false;
-  return setAddress("lo", "127.0.0.1") && (address.empty() || setAddress("lo:1", address));
+  hasEntered = true;
+  return setAddress("lo", "127.0.0.1") && (address.empty() || AddOwnAddress(address));
 }
+
+bool AddOwnAddress(const std::string& address) { return hasEntered && setAddress("lo:1", address); }
 
 }  // namespace test

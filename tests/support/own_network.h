@@ -10,4 +10,7 @@ namespace test {
 // without the right to make one.
 bool EnterOwnNetwork(const std::string& address = "");
 
+// Gives the network in which the test program runs another IPv4 address. Returns false if that isn't its own.
+bool AddOwnAddress(const std::string& address);
+
 }  // namespace test

@@ -54,6 +54,7 @@ Result<Config> Builder::build(store::CoreData data) const {
   TagAllOutbounds(draft.Outbounds);
   LeaveOutTunnels(draft, store::GetLead(sources_.Database));
   DropXDriveOutboundsRefusedByCore(draft, sources_.CoreLoader);
+  HideFromBalancers(draft);
 
   AddInbounds(draft, data);
   DropInboundsRefusedByXDrive(draft);
@@ -69,7 +70,6 @@ Result<Config> Builder::build(store::CoreData data) const {
   InjectSpareBridges(draft);
   HideCorePorts(draft);
   InjectOwnIPv6Egress(draft, data.Inbounds);
-  HideFromBalancers(draft);
 
   DropRefusedScript(draft.Routing, "routing", RoutingScriptRefused);
   DropRefusedScript(draft.DNS, "dns", DnsScriptRefused);

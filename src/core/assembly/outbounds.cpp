@@ -7,6 +7,8 @@
 #include "base/text/text.h"
 #include "core/assembly/outbound_config.h"
 #include "core/config/canonical.h"
+#include "core/config/conditions.h"
+#include "core/config/egress_bridge.h"
 #include "core/config/outbounds.h"
 #include "core/config/own_outbounds.h"
 
@@ -30,12 +32,21 @@ std::string portsOf(const RawJson& metricsSection, const std::vector<InboundConf
   return Join(texts, ",");
 }
 
+// The ports of the first thousand nodes' bridges are always among the blocked ones. With only those in use,
+// the core would get all its outbounds anew whenever a node comes.
 json::object blocking(const std::string& ports) {
   return {
       {"action", "block"},
       {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
-      {"port", ports},
+      {"port", fmt::format("{},{}-{}", ports, FirstPanelBridge, FirstNodeBridge + 1000)},
   };
+}
+
+// Whether the rule names each of its ports by itself, and not within a range.
+bool namesSinglePorts(const json::value& rule) {
+  const std::vector<std::string> ports = PortsOf(rule);
+  return !ports.empty() &&
+         std::ranges::all_of(ports, [](auto& port) { return ParseInteger(port).has_value(); });
 }
 
 // Replaces what would also select outbounds that aren't the operator's by the tags of his.
@@ -149,8 +160,7 @@ void HideCorePorts(Draft& draft) {
     json::value& rules = settings["finalRules"];
     if (!rules.is_array()) rules = json::array();
     json::array& list = rules.get_array();
-    const auto namesPorts = [](const json::value& rule) { return FindMember(rule, "port") != nullptr; };
-    list.insert(std::ranges::find_if_not(list, namesPorts), blocking(ports));
+    list.insert(std::ranges::find_if_not(list, namesSinglePorts), blocking(ports));
   }
 }
 

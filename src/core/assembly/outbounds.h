@@ -41,13 +41,15 @@ int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own
 // Logs how many were left out by RemoveTakenTags.
 void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
-// Keeps clients from the core's API and metrics, which ask for no login: blocks both in each "freedom"
-// outbound, ahead of the first of its "finalRules" that names no port. So only an operator who names these
-// ports opens them. A routing rule on addresses doesn't match a name that leads to them.
+// Keeps clients from the core's API and metrics, and from the bridges by which the panel's own requests
+// leave. None of these asks for a login. Blocks them in each "freedom" outbound, ahead of the first of its
+// "finalRules" that names no port or a range, so only an operator who names the very port opens it. A routing
+// rule on addresses doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
 // Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API,
-// which begins with an "a". A balancer that selects all of them still has all of his. Call it last.
+// which begins with an "a". A balancer that selects all of them names all of his instead. Call it when his
+// outbounds are complete, and before any step that asks what a balancer selects.
 void HideFromBalancers(Draft& draft);
 
 // Returns the ports of the core's API and metrics.

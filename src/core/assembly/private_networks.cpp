@@ -25,6 +25,17 @@ bool isA(const json::value& outbound, std::initializer_list<std::string_view> pr
   return std::ranges::any_of(protocols, [&](auto one) { return EqualIgnoringCase(protocol, one); });
 }
 
+const json::value* balancerOf(const Draft& draft, const json::value& rule) {
+  if (!FindText(rule, "outboundTag").empty()) return nullptr;
+  return FindTag(Elements(draft.Routing, "balancers"), FindText(rule, "balancerTag"));
+}
+
+bool selects(const json::value& balancer, const json::value& outbound) {
+  return std::ranges::any_of(TextsOf(At(balancer, "selector")), [&](const std::string& start) {
+    return FindText(outbound, "tag").starts_with(start);
+  });
+}
+
 // Returns the tags that the core's own questions have for an inbound's.
 json::array tagsOfQuestions(const json::value& dns) {
   json::array tags;
@@ -66,26 +77,80 @@ std::string addCopy(json::array& outbounds, json::value outbound, const json::ar
   return tag;
 }
 
-// Whether all of the range is private.
-bool isPrivate(const std::string& text) {
-  if (EqualIgnoringCase(text, "geoip:private")) return true;
+bool isWithin(const net::Prefix& inner, const net::Prefix& outer) {
+  return outer.Bits <= inner.Bits && outer.Contains(inner.Network);
+}
+
+bool isAllPrivate(const std::string& text) {
   const auto range = net::Prefix::Parse(text);
   return range && std::ranges::any_of(net::PrivateNetworks, [&](const char* network) {
-           const net::Prefix whole = net::Prefix::Parse(network).value();
-           return whole.Bits <= range->Bits && whole.Contains(range->Network);
+           return isWithin(*range, net::Prefix::Parse(network).value());
          });
 }
 
-// Returns the final rule that lets people reach the private addresses that a routing rule names, or nullopt
-// if it names none.
-std::optional<json::object> openingFor(const json::value& rule) {
-  std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
-  std::erase_if(ranges, [](const std::string& range) { return !isPrivate(range); });
-  if (ranges.empty()) return std::nullopt;
-  json::object opening{{"action", "allow"}, {"ip", json::value_from(ranges)}};
-  for (const char* condition : {"port", "network"})
-    if (const json::value* value = FindMember(rule, condition)) opening[condition] = *value;
+// Whether it is "geoip:private" or a list of the operator's own, and not all that isn't in it.
+bool isList(const std::string& text) {
+  const bool isOwn = text.starts_with("ext:") || text.starts_with("ext-ip:");
+  return EqualIgnoringCase(text, "geoip:private") || (isOwn && !text.contains('!'));
+}
+
+// This machine, and where clouds tell their servers' keys. Who names a list of addresses doesn't mean these.
+constexpr const char* neverByList[] = {"0.0.0.0/8", "127.0.0.0/8",     "169.254.0.0/16", "::/127",
+                                       "fe80::/10", "100.100.100.200", "fd00:ec2::254"};
+
+// Returns the final rules that let people reach the private addresses that a routing rule names, or none if
+// it names none.
+json::array openingFor(const json::value& rule) {
+  const std::vector<std::string> named = TextsOf(At(rule, "ip"));
+  json::array opening;
+  const auto allow = [&](auto isMeant) {
+    std::vector<std::string> ranges;
+    std::ranges::copy_if(named, std::back_inserter(ranges), isMeant);
+    if (ranges.empty()) return;
+    json::object allowing{{"action", "allow"}, {"ip", json::value_from(ranges)}};
+    for (const char* condition : {"port", "network"})
+      if (const json::value* value = FindMember(rule, condition)) allowing[condition] = *value;
+    opening.push_back(std::move(allowing));
+  };
+  allow(isAllPrivate);
+  if (std::ranges::any_of(named, isList)) {
+    opening.push_back({{"action", "block"}, {"ip", json::value_from(neverByList)}});
+    allow(isList);
+  }
   return opening;
+}
+
+// Returns the private ones of the addresses that the rule takes, and all that stand in the operator's own
+// lists.
+std::vector<std::string> privateAmong(const json::value& rule) {
+  if (At(rule, "ip").is_null()) return {std::begin(net::PrivateNetworks), std::end(net::PrivateNetworks)};
+  std::vector<std::string> found;
+  for (const std::string& text : TextsOf(At(rule, "ip"))) {
+    if (isAllPrivate(text) || isList(text)) found.push_back(text);
+    else if (const auto range = net::Prefix::Parse(text))
+      std::ranges::copy_if(net::PrivateNetworks, std::back_inserter(found), [&](const char* network) {
+        return isWithin(net::Prefix::Parse(network).value(), *range);
+      });
+  }
+  return found;
+}
+
+// Returns the rule as it is to stand for the operator's connections: for private addresses alone, past its
+// balancer to the first outbound that this selects. Returns it unchanged if one of these outbounds leads
+// elsewhere, such as a proxy, as the addresses may lie behind that.
+json::value pastBalancer(const Draft& draft, json::value rule) {
+  const json::value* const balancer = balancerOf(draft, rule);
+  const std::vector<std::string> addresses = privateAmong(rule);
+  if (!balancer || addresses.empty()) return rule;
+  json::array selected;
+  std::ranges::copy_if(draft.Outbounds.get_array(), std::back_inserter(selected),
+                       [&](const json::value& outbound) { return selects(*balancer, outbound); });
+  if (selected.empty() || !std::ranges::all_of(selected, leadsAnywhere)) return rule;
+  json::object& members = rule.get_object();
+  members.erase("balancerTag");
+  members["ip"] = json::value_from(addresses);
+  members["outboundTag"] = FindText(selected.front(), "tag");
+  return rule;
 }
 
 // Returns a rule that takes what no other one does, for the first outbound.
@@ -155,30 +220,21 @@ bool takes(const json::value& rule, const json::array& tags, const net::Address&
   if (!hasOnly(rule, {"inboundTag", "ip", "port"})) return false;
   const std::vector<std::string> inbounds = TextsOf(At(rule, "inboundTag"));
   const std::vector<std::string> ranges = TextsOf(At(rule, "ip"));
-  const json::value& ports = At(rule, "port");
-  const std::vector<std::string> portRanges =
-      ports.is_string() ? TextsOf(ports) : std::vector{CompactJson(ports)};
+  const std::vector<std::string> ports = PortsOf(rule);
   const auto isOurs = [&](const std::string& tag) { return std::ranges::count(tags, json::value(tag)) > 0; };
   return (inbounds.empty() || std::ranges::any_of(inbounds, isOurs)) &&
          (ranges.empty() || std::ranges::any_of(ranges, [&](auto& one) { return mayHold(one, address); })) &&
-         (ports.is_null() ||
-          std::ranges::any_of(portRanges, [&](auto& one) { return isInRange(one, port); }));
+         (ports.empty() || std::ranges::any_of(ports, [&](auto& one) { return isInRange(one, port); }));
 }
 
 // Whether what the rule takes may leave from this machine itself.
 bool leavesHere(const Draft& draft, const json::value& rule) {
-  const auto mayChoose = [&](const json::value& balancer, std::string_view tag) {
-    return FindText(balancer, "fallbackTag") == tag ||
-           std::ranges::any_of(TextsOf(At(balancer, "selector")),
-                               [&](const std::string& start) { return tag.starts_with(start); });
-  };
-  const std::string_view target = FindText(rule, "outboundTag");
-  const json::value* const balancer =
-      target.empty() ? FindTag(Elements(draft.Routing, "balancers"), FindText(rule, "balancerTag")) : nullptr;
+  const json::value* const balancer = balancerOf(draft, rule);
   return std::ranges::any_of(draft.Outbounds.get_array(), [&](const json::value& outbound) {
     const std::string_view tag = FindText(outbound, "tag");
-    return balancer ? isA(outbound, {"freedom"}) && mayChoose(*balancer, tag)
-                    : tag == target && isA(outbound, {"freedom", "blackhole"});
+    if (!balancer) return tag == FindText(rule, "outboundTag") && isA(outbound, {"freedom", "blackhole"});
+    return isA(outbound, {"freedom"}) &&
+           (selects(*balancer, outbound) || FindText(*balancer, "fallbackTag") == tag);
   });
 }
 
@@ -197,7 +253,9 @@ void GuardPrivateNetworks(Draft& draft) {
   rules->push_back(defaultRule(draft));
   // `left` counts from the end, as rules are added in front.
   for (std::size_t left = rules->size(); left > 0; --left) {
-    const json::value rule = (*rules)[rules->size() - left];
+    const json::value& written = (*rules)[rules->size() - left];
+    const bool isBalanced = balancerOf(draft, written);
+    const json::value rule = pastBalancer(draft, written);
     const json::value* const found = draft.FindOutbound(FindText(rule, "outboundTag"));
     if (!found || !leadsAnywhere(*found)) continue;
     const auto leadToCopy = [&, outbound = *found](const json::array& inbounds, const json::array& more) {
@@ -210,11 +268,10 @@ void GuardPrivateNetworks(Draft& draft) {
       rules->insert(rules->end() - static_cast<std::ptrdiff_t>(left), std::move(other));
     };
     if (travellers.AreLetIn) leadToCopy(travellers.Operators, {});
-    if (auto opening = openingFor(rule)) {
-      json::array finalRules = closing;
-      finalRules.insert(finalRules.begin(), *std::move(opening));
-      leadToCopy(travellers.Clients, finalRules);
-    }
+    json::array finalRules = openingFor(rule);
+    if (isBalanced || finalRules.empty()) continue;
+    finalRules.insert(finalRules.end(), closing.begin(), closing.end());
+    leadToCopy(travellers.Clients, finalRules);
   }
   rules->pop_back();
   if (!travellers.AreLetIn) return;

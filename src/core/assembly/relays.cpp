@@ -45,7 +45,7 @@ Result<void> addLevel(json::value& policy) {
 
 // TUIC inbounds that are named like the core's API aren't served at all; see runtime::TuicSync.
 bool isTagTaken(const Draft& draft, const Inbound& inbound) {
-  const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == FindText(draft.API, "tag");
+  const bool isNameOfApi = inbound.Tag == "api" || inbound.Tag == OperatorsTag(FindText(draft.API, "tag"));
   return draft.HasInbound(inbound.Tag) || (isNameOfApi && inbound.Protocol == "tuic");
 }
 

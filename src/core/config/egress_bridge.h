@@ -6,6 +6,10 @@
 
 namespace core {
 
+// Where on 127.0.0.1 the bridges look for a free port that are there as long as the core runs.
+inline constexpr std::int64_t FirstPanelBridge = 62790;
+inline constexpr std::int64_t FirstNodeBridge = 62800;  // plus the node's id
+
 // Returns a TCP-only SOCKS inbound on 127.0.0.1 without authentication.
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port);
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json/json_members.h"
 #include "core/config/egress_bridge.h"
 #include "db/record.h"
 #include "model/clients/record.h"
@@ -96,6 +97,18 @@ TEST_P(BuildTest, NoClientTakesAnOutboundAlongWhenHeLeaves) {
   EXPECT_EQ(build().value().InboundConfigs[1].Settings.Text,
             R"({"clients":[{"email":"home","id":"home","reverse":{"tag":"home"}},)"
             R"({"email":"direct","id":"direct"},{"email":"api","id":"api"}]})");
+}
+
+// The core asks its DNS server at home by itself, where all outbounds would lead clients away from there.
+TEST_P(BuildTest, ABalancerWithAnEmptySelectorIsKnownToSelectAll) {
+  set("xrayTemplateConfig", R"({"dns": {"servers": ["10.0.0.53"]},
+                                "outbounds": [{"tag": "direct", "protocol": "freedom"}],
+                                "routing": {"balancers": [{"tag": "all", "selector": [""]}],
+                                            "rules": [{"ip": ["10.0.0.0/8"], "balancerTag": "all"}]}})");
+  const json::value routing = Json(build().value().RouterConfig.Text);
+  const json::value& first = Elements(routing, "rules")[core::SpareBridges];
+  EXPECT_EQ(FindText(first, "outboundTag"), "~:tolvi-dns");
+  EXPECT_THAT(TextsOf(Elements(routing, "balancers")[0].at("selector")), ElementsAre("~none", "direct"));
 }
 
 TEST_P(BuildTest, TheTemplatesOtherSectionsPassUntouched) {

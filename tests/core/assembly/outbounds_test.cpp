@@ -80,9 +80,14 @@ TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
        R"(["core", {"action": "allow", "ip": ["127.0.0.1"]}])"},
       {R"([{"action": "allow", "port": "11111"}, {"action": "block"}])",
        R"([{"action": "allow", "port": "11111"}, "core", {"action": "block"}])"},
+      {R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}])",
+       R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}, "core"])"},
+      {R"([{"action": "allow", "port": "80,1024-65535"}])",
+       R"(["core", {"action": "allow", "port": "80,1024-65535"}])"},
+      {R"([{"action": "allow", "port": ""}])", R"(["core", {"action": "allow", "port": ""}])"},
   };
   const json::value block = Json(R"({"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"],
-                                     "port": "11111,62789"})");
+                                     "port": "11111,62789,62790-63800"})");
   for (const auto& [own, expected] : cases) {
     const json::object freedom{{"protocol", "Freedom"}, {"settings", {{"finalRules", Json(own)}}}};
     draft.Outbounds = json::array{freedom, json::object{{"protocol", "vless"}}, 5};

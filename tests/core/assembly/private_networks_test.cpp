@@ -2,6 +2,7 @@
 
 #include "base/json/json_members.h"
 #include "base/text/text.h"
+#include "core/assembly/outbounds.h"
 #include "core/assembly/steps.h"
 #include "core/config/own_outbounds.h"
 #include "net/address_guard.h"
@@ -66,16 +67,21 @@ TEST(PrivateNetworksTest, ARuleOpensThePrivateAddressesThatItNamesAndNothingElse
     const char* Rule;
     std::string Opened;
   };
+  const std::string neverByList =
+      "block 0.0.0.0/8 127.0.0.0/8 169.254.0.0/16 ::/127 fe80::/10 100.100.100.200 fd00:ec2::254, ";
   const Case cases[] = {
       {R"({"ip": ["192.168.1.20"]})", "allow 192.168.1.20, "},
       {R"({"ip": "10.1.0.0/16", "domain": ["nas.test"]})", "allow 10.1.0.0/16, "},
       {R"({"ip": ["8.8.8.8", "fd00::5", "geoip:us"], "port": 443})", "allow fd00::5 443, "},
       {R"({"ip": ["127.0.0.1"], "port": "80,8000-8080", "network": "tcp"})",
        "allow 127.0.0.1 80,8000-8080 tcp, "},
-      {R"({"ip": ["GeoIP:private"], "user": ["ann"]})", "allow GeoIP:private, "},
+      {R"({"ip": ["GeoIP:private"], "user": ["ann"]})", neverByList + "allow GeoIP:private, "},
+      {R"({"ip": ["geoip:private", "ext:home.dat:nas", "127.0.0.1", "8.8.8.8"], "port": "80"})",
+       "allow 127.0.0.1 80, " + neverByList + "allow geoip:private ext:home.dat:nas 80, "},
       {R"({"ip": ["::ffff:10.0.0.5"]})", "allow ::ffff:10.0.0.5, "},
       {R"({"ip": ["0.0.0.0/0", "10.0.0.0/7", "::/0"]})", ""},
-      {R"({"ip": ["geoip:cn", "!geoip:private", "!192.168.1.20"]})", ""},
+      {R"({"ip": ["geoip:cn", "!geoip:private", "!192.168.1.20", "ext:home.dat:!nas", "!ext:home.dat:nas"]})",
+       ""},
       {R"({"domain": ["domain:nas.test", "full:nas.home"]})", ""},
       {R"({"port": "80"})", ""},
       {R"({"network": "tcp,udp"})", ""},
@@ -154,6 +160,39 @@ TEST(PrivateNetworksTest, TheOperatorsOwnConnectionsGoWhereTheyWent) {
     const json::value& last = Elements(draft.Routing, "rules").back();
     EXPECT_EQ(At(last, "ip").is_null(), strategy == std::string_view("AsIs"));
   }
+}
+
+TEST(PrivateNetworksTest, TheOperatorsOwnConnectionsToPrivateAddressesPassABalancerUnlessItHasAProxy) {
+  const auto ownRuleFor = [](const char* selector, const char* conditions, bool hasMixed = true) {
+    json::object rule = Json(conditions).as_object();
+    rule["balancerTag"] = "any";
+    core::Draft draft = draftWith(R"([{"tag": "first", "protocol": "freedom"},
+                                      {"tag": "second", "protocol": "freedom"},
+                                      {"tag": "proxy", "protocol": "vless"}])",
+                                  json::array{rule});
+    draft.Routing.as_object()["balancers"] = json::array{{{"tag", "any"}, {"selector", Json(selector)}}};
+    if (!hasMixed) draft.Inbounds = {{.Protocol = "tunnel", .Tag = "tunnel", .InboundID = 5}};
+    HideFromBalancers(draft);
+    GuardPrivateNetworks(draft);
+    const auto rules = Elements(draft.Routing, "rules");
+    EXPECT_EQ(std::ranges::count(rules, json::value(rule)), 1) << "whatever else they reach, and all clients";
+    return rules.front() == rule ? "" : Written(rules.front());
+  };
+  const auto past = [](const json::value& addresses, const char* to = "~:second") {
+    return Written(
+        json::object{{"inboundTag", {"tunnel", "panel-egress"}}, {"ip", addresses}, {"outboundTag", to}});
+  };
+  const json::value all = json::value_from(net::PrivateNetworks);
+  EXPECT_EQ(ownRuleFor(R"(["sec"])", "{}"), past(all));
+  EXPECT_EQ(ownRuleFor(R"(["sec", "fir"])", R"({"ip": ["8.8.8.8", "192.168.1.20", "ext:home.dat:nas"]})"),
+            past({"192.168.1.20", "ext:home.dat:nas"}, "~:first"));
+  EXPECT_EQ(ownRuleFor(R"(["sec"])", R"({"ip": ["0.0.0.0/1"]})"),
+            past({"0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8"}));
+  for (const char* conditions : {R"({"ip": ["8.8.8.8"]})", R"({"inboundTag": ["mixed", "vless"]})"})
+    EXPECT_EQ(ownRuleFor(R"(["sec"])", conditions), "") << conditions;
+  for (const char* selector : {R"(["second", "proxy"])", R"([""])", R"(["nobody"])"})
+    EXPECT_EQ(ownRuleFor(selector, "{}"), "") << selector;
+  EXPECT_EQ(ownRuleFor(R"(["sec"])", "{}", false), "") << "nobody is kept out";
 }
 
 TEST(PrivateNetworksTest, TheCoreAsksItsDnsServersWhereClientsMayNotGo) {
