@@ -21,11 +21,6 @@ constexpr const char* manyPorts = "1024-65535";
 
 class PrivateNetworksTest : public test::RealCoreTest {
  protected:
-  void SetUp() override {
-    if (!test::AddOwnAddress(home)) GTEST_SKIP() << "this takes the right to make networks";
-    test::RealCoreTest::SetUp();
-  }
-
   json::object addMixedInbound() {
     json::object inbound = AddInbound("mixed", {}, {{"auth", "noauth"}});
     inbound["sniffing"] = {{"enabled", true}, {"destOverride", json::array{"http"}}, {"routeOnly", true}};
@@ -86,6 +81,7 @@ bool reachesBridge(std::int64_t socksPort) {
 }
 
 TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
+  if (!test::AddOwnAddress(home)) GTEST_SKIP() << "this takes the right to make networks";
   enum Reached { ByNobody, OverMixedAndTuic, ByAll };
   struct Case {
     const char* Rule;
@@ -190,6 +186,7 @@ TEST_P(PrivateNetworksTest, TheOperatorsOwnConnectionsReachItBesideClientsWhoMay
 }
 
 TEST_P(PrivateNetworksTest, APortIsForwardedThroughABalancerWhileAnInboundWithAccountsComesAndGoes) {
+  if (!test::AddOwnAddress(home)) GTEST_SKIP() << "this takes the right to make networks";
   const test::SmallServer nas(serve, std::nullopt, home);
   save({json::object{{"network", "tcp"}, {"balancerTag", "any"}}}, "1");
   const json::object tunnel =

@@ -42,11 +42,11 @@ json::object blocking(const std::string& ports) {
   };
 }
 
-// Whether the rule names each of its ports by itself, and not within a range.
+// Whether the rule names each of its ports by itself, and not within a range. The core takes 0 for any.
 bool namesSinglePorts(const json::value& rule) {
   const std::vector<std::string> ports = PortsOf(rule);
   return !ports.empty() &&
-         std::ranges::all_of(ports, [](auto& port) { return ParseInteger(port).has_value(); });
+         std::ranges::all_of(ports, [](auto& port) { return ParseInteger(port).value_or(0) > 0; });
 }
 
 // Replaces what would also select outbounds that aren't the operator's by the tags of his.

@@ -41,10 +41,10 @@ int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own
 // Logs how many were left out by RemoveTakenTags.
 void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
-// Keeps clients from the core's API and metrics, and from the bridges by which the panel's own requests
-// leave. None of these asks for a login. Blocks them in each "freedom" outbound, ahead of the first of its
-// "finalRules" that names no port or a range, so only an operator who names the very port opens it. A routing
-// rule on addresses doesn't match a name that leads to them.
+// Keeps clients from the core's API and metrics, and from the lasting bridges by which the panel's own
+// requests leave. None of these asks for a login. Blocks them in each "freedom" outbound, ahead of the first
+// of its "finalRules" that names no port or a range, so only an operator who names the very port opens it. A
+// routing rule on addresses doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
 // Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API,

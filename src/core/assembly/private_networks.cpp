@@ -88,15 +88,16 @@ bool isAllPrivate(const std::string& text) {
          });
 }
 
-// Whether it is "geoip:private" or a list of the operator's own, and not all that isn't in it.
+// Whether it is "geoip:private" or a list of the operator's own. With "!", a list stands for everything else.
 bool isList(const std::string& text) {
   const bool isOwn = text.starts_with("ext:") || text.starts_with("ext-ip:");
   return EqualIgnoringCase(text, "geoip:private") || (isOwn && !text.contains('!'));
 }
 
-// This machine, and where clouds tell their servers' keys. Who names a list of addresses doesn't mean these.
-constexpr const char* neverByList[] = {"0.0.0.0/8", "127.0.0.0/8",     "169.254.0.0/16", "::/127",
-                                       "fe80::/10", "100.100.100.200", "fd00:ec2::254"};
+// Loopback, and where clouds tell their servers' keys. Who names a list of addresses doesn't mean these.
+constexpr const char* neverByList[] = {
+    "0.0.0.0/8",       "127.0.0.0/8",   "169.254.0.0/16",     "::/127",      "fe80::/10",
+    "100.100.100.200", "fd00:ec2::254", "fd00:c1::a9fe:a9fe", "fd00:42::42", "fd20:ce::254"};
 
 // Returns the final rules that let people reach the private addresses that a routing rule names, or none if
 // it names none.
@@ -123,9 +124,10 @@ json::array openingFor(const json::value& rule) {
 // Returns the private ones of the addresses that the rule takes, and all that stand in the operator's own
 // lists.
 std::vector<std::string> privateAmong(const json::value& rule) {
-  if (At(rule, "ip").is_null()) return {std::begin(net::PrivateNetworks), std::end(net::PrivateNetworks)};
+  const std::vector<std::string> named = TextsOf(At(rule, "ip"));
+  if (named.empty()) return {std::begin(net::PrivateNetworks), std::end(net::PrivateNetworks)};
   std::vector<std::string> found;
-  for (const std::string& text : TextsOf(At(rule, "ip"))) {
+  for (const std::string& text : named) {
     if (isAllPrivate(text) || isList(text)) found.push_back(text);
     else if (const auto range = net::Prefix::Parse(text))
       std::ranges::copy_if(net::PrivateNetworks, std::back_inserter(found), [&](const char* network) {
@@ -135,17 +137,15 @@ std::vector<std::string> privateAmong(const json::value& rule) {
   return found;
 }
 
-// Returns the rule as it is to stand for the operator's connections: for private addresses alone, past its
-// balancer to the first outbound that this selects. Returns it unchanged if one of these outbounds leads
-// elsewhere, such as a proxy, as the addresses may lie behind that.
-json::value pastBalancer(const Draft& draft, json::value rule) {
-  const json::value* const balancer = balancerOf(draft, rule);
+// Returns what the balancer's rule becomes for the operator's connections: it takes private addresses alone,
+// and leads to the first outbound that the balancer selects. Returns null if one of them leads elsewhere,
+// such as a proxy, as the addresses may lie behind that.
+json::value pastBalancer(const Draft& draft, json::value rule, const json::value& balancer) {
   const std::vector<std::string> addresses = privateAmong(rule);
-  if (!balancer || addresses.empty()) return rule;
   json::array selected;
   std::ranges::copy_if(draft.Outbounds.get_array(), std::back_inserter(selected),
-                       [&](const json::value& outbound) { return selects(*balancer, outbound); });
-  if (selected.empty() || !std::ranges::all_of(selected, leadsAnywhere)) return rule;
+                       [&](const json::value& outbound) { return selects(balancer, outbound); });
+  if (addresses.empty() || selected.empty() || !std::ranges::all_of(selected, leadsAnywhere)) return nullptr;
   json::object& members = rule.get_object();
   members.erase("balancerTag");
   members["ip"] = json::value_from(addresses);
@@ -224,7 +224,8 @@ bool takes(const json::value& rule, const json::array& tags, const net::Address&
   const auto isOurs = [&](const std::string& tag) { return std::ranges::count(tags, json::value(tag)) > 0; };
   return (inbounds.empty() || std::ranges::any_of(inbounds, isOurs)) &&
          (ranges.empty() || std::ranges::any_of(ranges, [&](auto& one) { return mayHold(one, address); })) &&
-         (ports.empty() || std::ranges::any_of(ports, [&](auto& one) { return isInRange(one, port); }));
+         (At(rule, "port").is_null() ||
+          std::ranges::any_of(ports, [&](auto& one) { return isInRange(one, port); }));
 }
 
 // Whether what the rule takes may leave from this machine itself.
@@ -253,9 +254,9 @@ void GuardPrivateNetworks(Draft& draft) {
   rules->push_back(defaultRule(draft));
   // `left` counts from the end, as rules are added in front.
   for (std::size_t left = rules->size(); left > 0; --left) {
-    const json::value& written = (*rules)[rules->size() - left];
-    const bool isBalanced = balancerOf(draft, written);
-    const json::value rule = pastBalancer(draft, written);
+    json::value rule = (*rules)[rules->size() - left];
+    const json::value* const balancer = balancerOf(draft, rule);
+    if (balancer) rule = pastBalancer(draft, std::move(rule), *balancer);
     const json::value* const found = draft.FindOutbound(FindText(rule, "outboundTag"));
     if (!found || !leadsAnywhere(*found)) continue;
     const auto leadToCopy = [&, outbound = *found](const json::array& inbounds, const json::array& more) {
@@ -269,7 +270,7 @@ void GuardPrivateNetworks(Draft& draft) {
     };
     if (travellers.AreLetIn) leadToCopy(travellers.Operators, {});
     json::array finalRules = openingFor(rule);
-    if (isBalanced || finalRules.empty()) continue;
+    if (balancer || finalRules.empty()) continue;
     finalRules.insert(finalRules.end(), closing.begin(), closing.end());
     leadToCopy(travellers.Clients, finalRules);
   }

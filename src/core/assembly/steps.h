@@ -38,14 +38,15 @@ void ReachDnsServers(Draft& draft);
 // it tells nothing about where a connection goes that a rule has taken it. Only the final rules of an
 // outbound let it pass: the operator's, or those of a copy that the outbound gets for a rule that names
 // private addresses. Such a copy opens these and no others, for clients of SOCKS, HTTP and the panel's own
-// servers. A rule with a list, such as "geoip:private", opens neither this machine nor what a cloud tells
-// only its servers.
+// servers. A rule with a list, such as "geoip:private", opens neither loopback nor what a cloud tells only
+// its servers.
 //
 // The core blocks private addresses by itself, but not for what comes over SOCKS and HTTP. Where people have
 // such an inbound, this closes the outbounds for everybody. The operator's own connections then take copies
 // that are as open as he made them: those of tunnels, of the template's inbounds and of the panel, and the
-// core's questions to DNS servers. Past a balancer they do so too, unless it selects a proxy, behind which
-// the address may lie. Through balancers and loopbacks themselves, nobody reaches a private address.
+// core's questions to DNS servers. Where a rule leads them to a balancer of such outbounds alone,
+// connections to private addresses take the copy of its first one. Through balancers and loopback outbounds
+// themselves, nobody reaches a private address.
 //
 // Call it after the steps that lead bridges to outbounds, and before HideCorePorts.
 void GuardPrivateNetworks(Draft& draft);

@@ -6,7 +6,7 @@
 
 namespace core {
 
-// Where on 127.0.0.1 the bridges look for a free port that are there as long as the core runs.
+// Bridges that last as long as the core runs take the first free port of 127.0.0.1 from here on.
 inline constexpr std::int64_t FirstPanelBridge = 62790;
 inline constexpr std::int64_t FirstNodeBridge = 62800;  // plus the node's id
 

@@ -84,6 +84,7 @@ TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
        R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}, "core"])"},
       {R"([{"action": "allow", "port": "80,1024-65535"}])",
        R"(["core", {"action": "allow", "port": "80,1024-65535"}])"},
+      {R"([{"action": "allow", "port": 0}])", R"(["core", {"action": "allow", "port": 0}])"},
       {R"([{"action": "allow", "port": ""}])", R"(["core", {"action": "allow", "port": ""}])"},
   };
   const json::value block = Json(R"({"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"],

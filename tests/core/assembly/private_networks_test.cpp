@@ -68,7 +68,8 @@ TEST(PrivateNetworksTest, ARuleOpensThePrivateAddressesThatItNamesAndNothingElse
     std::string Opened;
   };
   const std::string neverByList =
-      "block 0.0.0.0/8 127.0.0.0/8 169.254.0.0/16 ::/127 fe80::/10 100.100.100.200 fd00:ec2::254, ";
+      "block 0.0.0.0/8 127.0.0.0/8 169.254.0.0/16 ::/127 fe80::/10 100.100.100.200 fd00:ec2::254 "
+      "fd00:c1::a9fe:a9fe fd00:42::42 fd20:ce::254, ";
   const Case cases[] = {
       {R"({"ip": ["192.168.1.20"]})", "allow 192.168.1.20, "},
       {R"({"ip": "10.1.0.0/16", "domain": ["nas.test"]})", "allow 10.1.0.0/16, "},
@@ -183,7 +184,8 @@ TEST(PrivateNetworksTest, TheOperatorsOwnConnectionsToPrivateAddressesPassABalan
         json::object{{"inboundTag", {"tunnel", "panel-egress"}}, {"ip", addresses}, {"outboundTag", to}});
   };
   const json::value all = json::value_from(net::PrivateNetworks);
-  EXPECT_EQ(ownRuleFor(R"(["sec"])", "{}"), past(all));
+  for (const char* conditions : {"{}", R"({"ip": []})"})
+    EXPECT_EQ(ownRuleFor(R"(["sec"])", conditions), past(all)) << conditions;
   EXPECT_EQ(ownRuleFor(R"(["sec", "fir"])", R"({"ip": ["8.8.8.8", "192.168.1.20", "ext:home.dat:nas"]})"),
             past({"192.168.1.20", "ext:home.dat:nas"}, "~:first"));
   EXPECT_EQ(ownRuleFor(R"(["sec"])", R"({"ip": ["0.0.0.0/1"]})"),
