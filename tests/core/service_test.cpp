@@ -742,7 +742,7 @@ TEST_F(XrayServiceTest, TakenPortsOfTheCoreItselfLeaveNothingOutAndStayHidden) {
   const test::SmallServer api([](test::Peer&) {}), metrics([](test::Peer&) {});
   const auto outbounds = [](std::int64_t metricsPort, std::int64_t apiPort) {
     return fmt::format(R"([{{"protocol":"freedom","settings":{{"finalRules":[{{"action":"block",)"
-                       R"("ip":["0.0.0.0/8","127.0.0.0/8","::/127"],"port":"{},{},62790-63800"}}]}}}}])",
+                       R"("ip":["0.0.0.0/8","127.0.0.0/8","::/127"],"port":"{},{}"}}]}}}}])",
                        metricsPort, apiPort);
   };
   Edit([&](core::Config& config) {

@@ -3,7 +3,6 @@
 #include <deque>
 #include <future>
 
-#include "core/config/egress_bridge.h"
 #include "net/client_stream.h"
 #include "net/http_client.h"
 #include "real_core/real_core_fixture.h"
@@ -18,6 +17,7 @@ using namespace std::chrono_literals;
 
 constexpr const char* home = "10.0.0.5";  // where a NAS would be
 constexpr const char* manyPorts = "1024-65535";
+constexpr std::uint16_t panelBridge = 62790;
 
 class PrivateNetworksTest : public test::RealCoreTest {
  protected:
@@ -77,7 +77,7 @@ bool reachesApi(std::int64_t socksPort, std::uint16_t port) {
 
 bool reachesBridge(std::int64_t socksPort) {
   constexpr std::string_view greeting("\5\1\0", 3);
-  return reaches(socksPort, "127.0.0.1", core::FirstPanelBridge, greeting);
+  return reaches(socksPort, "127.0.0.1", panelBridge, greeting);
 }
 
 TEST_P(PrivateNetworksTest, OnlyWhatNamesAnAddressLeadsToIt) {
@@ -162,7 +162,7 @@ TEST_P(PrivateNetworksTest, ARangeOfPortsLeadsToServicesButNotToTheCoresApiNorTo
         EXPECT_FALSE(reachesBridge(app)) << outbound << (isVless ? " by VLESS" : "");
       });
   }
-  saveRule("own", fmt::format("{},{}", api, core::FirstPanelBridge));
+  saveRule("own", fmt::format("{},{}", api, panelBridge));
   EXPECT_TRUE(reachesApi(mixed.at("port").as_int64(), api)) << "the operator names the very port";
   EXPECT_TRUE(reachesBridge(mixed.at("port").as_int64())) << "the operator names the very port";
 }
@@ -192,16 +192,20 @@ TEST_P(PrivateNetworksTest, APortIsForwardedThroughABalancerWhileAnInboundWithAc
   const json::object tunnel =
       AddInbound("tunnel", {}, {{"rewriteAddress", home}, {"rewritePort", nas.Port()}});
   const auto isForwarded = [&] {
-    Reconcile();
+    Panel().Panel->Wings.Core.Xray.PayDebts(core::XrayService::Pay::All);
     const std::string url = fmt::format("http://127.0.0.1:{}/", tunnel.at("port").as_int64());
     return net::HttpClient().Send({}, {.Url = url, .AllowPrivate = true, .Time = 3s}).has_value();
   };
   EXPECT_TRUE(isForwarded());
+  const auto outbounds = [&] { return CoreProcess()->GetConfig()->OutboundConfigs.Text; };
+  const std::string before = outbounds();
   const json::object mixed = addMixedInbound();
   EXPECT_TRUE(isForwarded());
   EXPECT_FALSE(reaches(mixed.at("port").as_int64(), home, nas.Port()));
+  EXPECT_NE(outbounds(), before);
   Do(fmt::format("/inbounds/del/{}", mixed.at("id").as_int64()));
   EXPECT_TRUE(isForwarded());
+  EXPECT_EQ(outbounds(), before);
 }
 
 TEST_WITH_REAL_CORE(PrivateNetworksTest);

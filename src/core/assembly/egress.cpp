@@ -9,6 +9,8 @@
 namespace core {
 namespace {
 
+constexpr std::int64_t firstPanelPort = 62790;
+constexpr std::int64_t firstNodePort = 62800;
 constexpr std::int64_t lastPort = 65535;
 
 std::optional<std::int64_t> freePort(const Draft& draft, std::int64_t first) {
@@ -63,7 +65,7 @@ void InjectPanelEgress(Draft& draft, const std::string& target) {
   inject(draft,
          {.Tag = PanelEgressTag,
           .Target = target,
-          .Port = freePort(draft, FirstPanelBridge),
+          .Port = freePort(draft, firstPanelPort),
           .Name = "panel egress",
           .WhenTaken = "already exists, skipping injection",
           .WhenNotFound = "skipping injection",
@@ -78,7 +80,7 @@ void InjectNodeEgresses(Draft& draft, std::span<const store::NodeEgress> nodes) 
     inject(draft,
            {.Tag = NodeEgressInboundTag(node.NodeId),
             .Target = node.OutboundTag,
-            .Port = freePort(draft, FirstNodeBridge + node.NodeId),
+            .Port = freePort(draft, firstNodePort + node.NodeId),
             .Name = "node egress",
             .WhenTaken = "already exists, skipping",
             .WhenNotFound = fmt::format("skipping node [{}]", node.NodeId),

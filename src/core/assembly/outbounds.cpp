@@ -20,25 +20,23 @@ bool isXDrive(const json::value& outbound) {
   return stream && FindText(*stream, "network") == "xdrive";
 }
 
-// Returns the ports of the API and the metrics, in the form of a rule.
+// Returns the ports of the API, the metrics and the bridges, in the form of a rule.
 std::string portsOf(const RawJson& metricsSection, const std::vector<InboundConfig>& inbounds) {
   const std::string metrics(FindText(ParseJson(metricsSection.Text).value_or(nullptr), "listen"));
   std::vector<std::int64_t> ports{ParseInteger(metrics.substr(metrics.rfind(':') + 1)).value_or(0)};
   for (const InboundConfig& inbound : inbounds)
-    if (inbound.Tag == "api") ports.push_back(inbound.Port);
+    if (inbound.Tag == "api" || IsEgress(inbound)) ports.push_back(inbound.Port);
   std::erase_if(ports, [](std::int64_t port) { return port < 1 || port > 65535; });
   std::vector<std::string> texts;
   for (const std::int64_t port : ports) texts.push_back(std::to_string(port));
   return Join(texts, ",");
 }
 
-// The ports of the first thousand nodes' bridges are always among the blocked ones. With only those in use,
-// the core would get all its outbounds anew whenever a node comes.
 json::object blocking(const std::string& ports) {
   return {
       {"action", "block"},
       {"ip", json::array{"0.0.0.0/8", "127.0.0.0/8", "::/127"}},  // "::" leads to this machine too
-      {"port", fmt::format("{},{}-{}", ports, FirstPanelBridge, FirstNodeBridge + 1000)},
+      {"port", ports},
   };
 }
 

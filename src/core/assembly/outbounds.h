@@ -41,10 +41,10 @@ int RemoveTakenTags(SubscriptionOutbounds& subscriptions, const json::value& own
 // Logs how many were left out by RemoveTakenTags.
 void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds subscriptions);
 
-// Keeps clients from the core's API and metrics, and from the lasting bridges by which the panel's own
-// requests leave. None of these asks for a login. Blocks them in each "freedom" outbound, ahead of the first
-// of its "finalRules" that names no port or a range, so only an operator who names the very port opens it. A
-// routing rule on addresses doesn't match a name that leads to them.
+// Keeps clients from the core's API and metrics, and from the bridges that are in the configuration. None of
+// these asks for a login. Blocks them in each "freedom" outbound, ahead of the first of its "finalRules" that
+// names no port or a range, so only an operator who names the very port opens it. A routing rule on addresses
+// doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
 // Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API,
@@ -52,7 +52,7 @@ void HideCorePorts(Draft& draft);
 // outbounds are complete, and before any step that asks what a balancer selects.
 void HideFromBalancers(Draft& draft);
 
-// Returns the ports of the core's API and metrics.
+// Returns the ports that HideCorePorts blocks.
 std::string CorePorts(const Config& config);
 
 // For a configuration whose API or metrics got other ports after HideCorePorts: blocks those in place of

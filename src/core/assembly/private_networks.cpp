@@ -121,11 +121,17 @@ json::array openingFor(const json::value& rule) {
   return opening;
 }
 
+// Whether it is what lies outside a country, such as "geoip:!cn". Private addresses do.
+bool isOutsideCountry(const std::string& text) {
+  return text.contains("geoip:") && text.contains('!') && !text.ends_with("private");
+}
+
 // Returns the private ones of the addresses that the rule takes, and all that stand in the operator's own
 // lists.
 std::vector<std::string> privateAmong(const json::value& rule) {
   const std::vector<std::string> named = TextsOf(At(rule, "ip"));
-  if (named.empty()) return {std::begin(net::PrivateNetworks), std::end(net::PrivateNetworks)};
+  if (named.empty() || std::ranges::any_of(named, isOutsideCountry))
+    return {std::begin(net::PrivateNetworks), std::end(net::PrivateNetworks)};
   std::vector<std::string> found;
   for (const std::string& text : named) {
     if (isAllPrivate(text) || isList(text)) found.push_back(text);

@@ -3,12 +3,18 @@
 #include "core/config/outbounds.h"
 
 namespace core {
+
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port) {
   return {.Listen = {R"("127.0.0.1")"},
           .Port = port,
           .Protocol = "socks",
           .Settings = {R"({"auth":"noauth","udp":false})"},
           .Tag = tag};
+}
+
+bool IsEgress(const InboundConfig& inbound) {
+  const InboundConfig bridge = EgressInbound(inbound.Tag, inbound.Port);
+  return inbound.Protocol == bridge.Protocol && inbound.Settings == bridge.Settings;
 }
 
 json::object EgressRule(const json::value& routing, const std::string& inboundTag,

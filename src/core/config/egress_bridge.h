@@ -6,12 +6,9 @@
 
 namespace core {
 
-// Bridges that last as long as the core runs take the first free port of 127.0.0.1 from here on.
-inline constexpr std::int64_t FirstPanelBridge = 62790;
-inline constexpr std::int64_t FirstNodeBridge = 62800;  // plus the node's id
-
 // Returns a TCP-only SOCKS inbound on 127.0.0.1 without authentication.
 InboundConfig EgressInbound(const std::string& tag, std::int64_t port);
+bool IsEgress(const InboundConfig& inbound);
 
 // Returns the rule from `inboundTag` to `target`, which is a balancer if `routing` has one of that name, and
 // otherwise an outbound.

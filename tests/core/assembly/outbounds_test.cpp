@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/config/egress_bridge.h"
 #include "support/json.h"
 #include "support/loader.h"
 
@@ -70,7 +71,9 @@ TEST(OutboundsTest, EachHasATagForTheAccessLog) {
 
 TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
   core::Draft draft;
-  draft.Inbounds = {{.Port = 443, .Tag = "in-443"}, {.Port = 62789, .Tag = "api"}};
+  draft.Inbounds = {{.Port = 443, .Tag = "in-443"},
+                    {.Port = 62789, .Tag = "api"},
+                    core::EgressInbound("node-egress-1", 62801)};
   draft.Rest.Metrics = {R"({"listen": "127.0.0.1:11111"})"};
   // The rules of an outbound, with "core" for the one that the panel adds.
   const std::pair<const char*, const char*> cases[] = {
@@ -88,7 +91,7 @@ TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
       {R"([{"action": "allow", "port": ""}])", R"(["core", {"action": "allow", "port": ""}])"},
   };
   const json::value block = Json(R"({"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"],
-                                     "port": "11111,62789,62790-63800"})");
+                                     "port": "11111,62789,62801"})");
   for (const auto& [own, expected] : cases) {
     const json::object freedom{{"protocol", "Freedom"}, {"settings", {{"finalRules", Json(own)}}}};
     draft.Outbounds = json::array{freedom, json::object{{"protocol", "vless"}}, 5};

@@ -184,13 +184,15 @@ TEST(PrivateNetworksTest, TheOperatorsOwnConnectionsToPrivateAddressesPassABalan
         json::object{{"inboundTag", {"tunnel", "panel-egress"}}, {"ip", addresses}, {"outboundTag", to}});
   };
   const json::value all = json::value_from(net::PrivateNetworks);
-  for (const char* conditions : {"{}", R"({"ip": []})"})
+  for (const char* conditions :
+       {"{}", R"({"ip": []})", R"({"ip": ["geoip:!cn"]})", R"({"ip": ["!geoip:cn"]})"})
     EXPECT_EQ(ownRuleFor(R"(["sec"])", conditions), past(all)) << conditions;
   EXPECT_EQ(ownRuleFor(R"(["sec", "fir"])", R"({"ip": ["8.8.8.8", "192.168.1.20", "ext:home.dat:nas"]})"),
             past({"192.168.1.20", "ext:home.dat:nas"}, "~:first"));
   EXPECT_EQ(ownRuleFor(R"(["sec"])", R"({"ip": ["0.0.0.0/1"]})"),
             past({"0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8"}));
-  for (const char* conditions : {R"({"ip": ["8.8.8.8"]})", R"({"inboundTag": ["mixed", "vless"]})"})
+  for (const char* conditions :
+       {R"({"ip": ["8.8.8.8", "!geoip:private"]})", R"({"inboundTag": ["mixed", "vless"]})"})
     EXPECT_EQ(ownRuleFor(R"(["sec"])", conditions), "") << conditions;
   for (const char* selector : {R"(["second", "proxy"])", R"([""])", R"(["nobody"])"})
     EXPECT_EQ(ownRuleFor(selector, "{}"), "") << selector;
