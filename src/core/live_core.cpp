@@ -260,8 +260,8 @@ Result<void> LiveCore::DelInbound(std::int64_t inboundId) {
   const InboundConfig gone{.Tag = last->Names->Tags().Of(inboundId), .InboundID = inboundId};
   if (gone.Tag.empty()) return neverThere(inboundId);
   // Without the last one of these, GuardPrivateNetworks leaves the outbounds as they were.
-  const InboundConfig* known = FindInbound(*last->Process->GetConfig(), gone.Tag);
-  if (known && HasAccounts(*known))
+  const auto recorded = last->Process->GetConfig();
+  if (const InboundConfig* known = FindInbound(*recorded, gone.Tag); known && HasAccounts(*known))
     sources_.Owed.Add(Debt::Comparison, "who is kept out of private networks", 0s);
   return removeInbound(last, gone, [&](Roster& served) { served.RemoveInbound(gone.Tag); });
 }
