@@ -103,13 +103,14 @@ TEST_P(GoingAloneTest, TheOldServerBecomesANodeOfTheNewOne) {
   call(spare, "/server/takeOver", {});
   call(*master_, "/server/stepBack", {});
   call(*master_, "/server/goOnAlone", {});
-  EXPECT_EQ(leadOf(*master_), "") << "and its status tells its new GUID, by which it is known from now on";
+  EXPECT_EQ(leadOf(*master_), "");  // makes its status anew, which tells the GUID that it has now
   const auto served = servedBy(*master_);
 
   const std::int64_t id = connect(spare, request(*master_, master_->Port));
   settle(spare, {id});
   EXPECT_EQ(servedBy(*master_), served);
   EXPECT_EQ(servedBy(spare).size(), 2U) << "of ann, here and there";
+  EXPECT_EQ(leadOf(*master_), "");
   EXPECT_TRUE(master().Traffic.Charge.AddTraffic({}, {{.Email = "ann", .Up = 10}}));
   call(spare, "/clients/bulkDisable", {{"emails", {"ann"}}});
   settle(spare, {id});
