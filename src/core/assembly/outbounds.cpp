@@ -20,16 +20,23 @@ bool isXDrive(const json::value& outbound) {
   return stream && FindText(*stream, "network") == "xdrive";
 }
 
-// Returns the ports of the API, the metrics and the bridges, in the form of a rule.
+// Returns the ports of the API and the metrics, in the form of a rule.
 std::string portsOf(const RawJson& metricsSection, const std::vector<InboundConfig>& inbounds) {
   const std::string metrics(FindText(ParseJson(metricsSection.Text).value_or(nullptr), "listen"));
   std::vector<std::int64_t> ports{ParseInteger(metrics.substr(metrics.rfind(':') + 1)).value_or(0)};
   for (const InboundConfig& inbound : inbounds)
-    if (inbound.Tag == "api" || IsEgress(inbound)) ports.push_back(inbound.Port);
+    if (inbound.Tag == "api") ports.push_back(inbound.Port);
   std::erase_if(ports, [](std::int64_t port) { return port < 1 || port > 65535; });
   std::vector<std::string> texts;
   for (const std::int64_t port : ports) texts.push_back(std::to_string(port));
   return Join(texts, ",");
+}
+
+std::string bridgePortsOf(const std::vector<InboundConfig>& inbounds) {
+  std::vector<std::string> ports;
+  for (const InboundConfig& inbound : inbounds)
+    if (IsEgress(inbound)) ports.push_back(std::to_string(inbound.Port));
+  return Join(ports, ",");
 }
 
 json::object blocking(const std::string& ports) {
@@ -45,6 +52,14 @@ bool namesSinglePorts(const json::value& rule) {
   const std::vector<std::string> ports = PortsOf(rule);
   return !ports.empty() &&
          std::ranges::all_of(ports, [](auto& port) { return ParseInteger(port).value_or(0) > 0; });
+}
+
+// Whether the rule keeps everybody from all ports of this machine.
+bool closesLoopback(const json::value& rule) {
+  return FindText(rule, "action") == "block" && At(rule, "port").is_null() && At(rule, "network").is_null() &&
+         std::ranges::any_of(TextsOf(At(rule, "ip")), [](const std::string& range) {
+           return range == "geoip:private" || range == "127.0.0.0/8";
+         });
 }
 
 // Replaces what would also select outbounds that aren't the operator's by the tags of his.
@@ -152,13 +167,18 @@ void HideCorePorts(Draft& draft) {
   json::array* outbounds = draft.Outbounds.if_array();
   const std::string ports = portsOf(draft.Rest.Metrics, draft.Inbounds);
   if (!outbounds || ports.empty()) return;
+  const std::string bridges = bridgePortsOf(draft.Inbounds);
   for (json::value& outbound : *outbounds) {
     if (!EqualIgnoringCase(FindText(outbound, "protocol"), "freedom")) continue;
     json::object& settings = EnsureObject(outbound.get_object(), "settings");
     json::value& rules = settings["finalRules"];
     if (!rules.is_array()) rules = json::array();
     json::array& list = rules.get_array();
-    list.insert(std::ranges::find_if_not(list, namesSinglePorts), blocking(ports));
+    auto place = std::ranges::find_if_not(list, namesSinglePorts);
+    // An outbound that is closed anyway, as the built-in one is, need not change with each new bridge.
+    const bool isClosed = place != list.end() && closesLoopback(*place);
+    place = list.insert(place, blocking(ports));
+    if (!isClosed && !bridges.empty()) list.insert(place, blocking(bridges));
   }
 }
 

@@ -52,7 +52,7 @@ void HideCorePorts(Draft& draft);
 // outbounds are complete, and before any step that asks what a balancer selects.
 void HideFromBalancers(Draft& draft);
 
-// Returns the ports that HideCorePorts blocks.
+// Returns the ports of the core's API and metrics.
 std::string CorePorts(const Config& config);
 
 // For a configuration whose API or metrics got other ports after HideCorePorts: blocks those in place of

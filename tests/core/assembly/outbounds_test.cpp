@@ -75,36 +75,42 @@ TEST(OutboundsTest, OnlyARuleThatNamesThePortLeadsClientsToTheApi) {
                     {.Port = 62789, .Tag = "api"},
                     core::EgressInbound("node-egress-1", 62801)};
   draft.Rest.Metrics = {R"({"listen": "127.0.0.1:11111"})"};
-  // The rules of an outbound, with "core" for the one that the panel adds.
+  // The rules of an outbound, with "bridges" and "core" for those that the panel adds.
   const std::pair<const char*, const char*> cases[] = {
-      {"[]", R"(["core"])"},
-      {R"([{"action": "allow"}])", R"(["core", {"action": "allow"}])"},
+      {"[]", R"(["bridges", "core"])"},
+      {R"([{"action": "allow"}])", R"(["bridges", "core", {"action": "allow"}])"},
       {R"([{"action": "allow", "ip": ["127.0.0.1"]}])",
-       R"(["core", {"action": "allow", "ip": ["127.0.0.1"]}])"},
+       R"(["bridges", "core", {"action": "allow", "ip": ["127.0.0.1"]}])"},
       {R"([{"action": "allow", "port": "11111"}, {"action": "block"}])",
-       R"([{"action": "allow", "port": "11111"}, "core", {"action": "block"}])"},
+       R"([{"action": "allow", "port": "11111"}, "bridges", "core", {"action": "block"}])"},
       {R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}])",
-       R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}, "core"])"},
+       R"([{"action": "allow", "port": 11111}, {"action": "allow", "port": "80, 62789"}, "bridges", "core"])"},
       {R"([{"action": "allow", "port": "80,1024-65535"}])",
-       R"(["core", {"action": "allow", "port": "80,1024-65535"}])"},
-      {R"([{"action": "allow", "port": 0}])", R"(["core", {"action": "allow", "port": 0}])"},
-      {R"([{"action": "allow", "port": ""}])", R"(["core", {"action": "allow", "port": ""}])"},
+       R"(["bridges", "core", {"action": "allow", "port": "80,1024-65535"}])"},
+      {R"([{"action": "block", "ip": ["geoip:private"]}, {"action": "allow"}])",
+       R"(["core", {"action": "block", "ip": ["geoip:private"]}, {"action": "allow"}])"},
+      {R"([{"action": "allow", "port": 0}])", R"(["bridges", "core", {"action": "allow", "port": 0}])"},
+      {R"([{"action": "allow", "port": ""}])", R"(["bridges", "core", {"action": "allow", "port": ""}])"},
   };
   const json::value block = Json(R"({"action": "block", "ip": ["0.0.0.0/8", "127.0.0.0/8", "::/127"],
-                                     "port": "11111,62789,62801"})");
+                                     "port": "11111,62789"})");
+  json::value bridges = block;
+  bridges.as_object()["port"] = "62801";
   for (const auto& [own, expected] : cases) {
     const json::object freedom{{"protocol", "Freedom"}, {"settings", {{"finalRules", Json(own)}}}};
     draft.Outbounds = json::array{freedom, json::object{{"protocol", "vless"}}, 5};
     HideCorePorts(draft);
     json::value rules = Json(expected);
     std::ranges::replace(rules.as_array(), json::value("core"), block);
+    std::ranges::replace(rules.as_array(), json::value("bridges"), bridges);
     EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")), Written(rules)) << own;
     EXPECT_EQ(Written(draft.Outbounds.at(1)), Written(R"({"protocol": "vless"})"));
   }
 
   draft.Outbounds = Json(R"([{"protocol": "freedom"}])");
   HideCorePorts(draft);
-  EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")), Written(json::array{block}));
+  EXPECT_EQ(Written(draft.Outbounds.at(0).at("settings").at("finalRules")),
+            Written(json::array{bridges, block}));
 }
 
 // The core selects outbounds by how their tags begin, and its API and metrics are among them.
