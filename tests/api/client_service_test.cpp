@@ -355,6 +355,21 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     execute("UPDATE client_traffics SET last_online = ? WHERE email = 'link'", Now);
     return true;
   };
+  const auto goOn = [&] {  // by what they know
+    Now += 30 * hour;
+    execute("UPDATE client_traffics SET last_online = ?", Now);
+    return true;
+  };
+  const auto sleep = [&] {
+    Now += 30 * hour;
+    return true;
+  };
+  const auto change = [&](const std::string& path, const json::object& body = {}) {
+    return [=, this] { return Post("/inbounds/" + path, body).at("success") == true; };
+  };
+  const auto turnOn = [&](std::int64_t inbound, bool on) {
+    return change(fmt::format("setEnable/{}", inbound), {{"enable", on}});
+  };
   const auto changeKeys = [&] {
     for (const std::string email : {"app", "link"}) {
       json::object client = Get("/clients/get/" + email).at("obj").at("client").as_object();
@@ -391,6 +406,27 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
       {"new keys", changeKeys, "oldSubscription", "oldLink"},
       {"the app gets them", fetch, "", "oldLink"},
       {"an import", bringAnew},
+
+      {"a second server", bulk("/clients/bulkAttach", web)},
+      {"which nobody needs yet", goOn},
+      {"until the first one is taken away", bulk("/clients/bulkDetach", other), "oldSubscription", "oldLink"},
+      {"whoever is offline", sleep, "oldSubscription", "oldLink"},
+      {"the link is used once", connect, "oldSubscription"},
+      {"and the app has updated", fetch},
+      {"whoever is merely offline", sleep},
+
+      {"one more", bulk("/clients/bulkAttach", other)},
+      {"with which the app updates", fetch},
+      {"it is switched off", turnOn(other, false)},
+      {"and is missing in the next update", fetch},
+      {"it is switched on", turnOn(other, true)},
+      {"and they go on by the other one", goOn},
+      {"which is switched off", turnOn(web, false), "oldSubscription", "oldLink"},
+      {"and on again", turnOn(web, true)},
+      {"another update", fetch},
+      {"without one, nobody needs to know", turnOn(web, false), "", "oldLink"},
+      {"both links are known by now", connect},
+      {"the older one is deleted", change(fmt::format("del/{}", web))},
   };
   for (const auto& [what, act, app, link] : steps) {
     Now += hour;
@@ -398,7 +434,7 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     EXPECT_EQ(told("app").List, app) << what;
     EXPECT_EQ(told("link").List, link) << what;
   }
-  addClient("new", {web});
+  addClient("new", {other});
   EXPECT_EQ(told("new").List, "");
 }
 

@@ -6,6 +6,7 @@
 #include "model/inbounds/settings.h"
 #include "model/protocols.h"
 #include "runtime/forms.h"
+#include "store/inbounds/earlier.h"
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
@@ -90,6 +91,7 @@ Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
     if (enable && !inbound.NodeID) TRY(store::CheckPortConflict(write, inbound, settings, ports));
     TRY(verdict);
     TRY(store::SetInboundEnable(write, id, enable));
+    TRY(store::NoteSwitch(write, inbound, enable, hooks_.ToldOf));
     return store::MarkNodeDirty(write, inbound.NodeID);
   }));
   hooks_.InvalidateSubData();

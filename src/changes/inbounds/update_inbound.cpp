@@ -233,7 +233,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   if (old.Certificates.Text.empty() || !NameSameCertificates(old, inbound)) noteCertificates(inbound);
 
   TRY(store::SaveInbound(write, inbound));
-  TRY(store::NoteChange(write, inbound.Id, hooks_.ToldOf(old), hooks_.ToldOf(inbound)));
+  TRY(store::NoteChange(write, old, inbound, hooks_.ToldOf));
   if (draft.Fallbacks) TRY(store::SetFallbacksOf(write, inbound.Id, *draft.Fallbacks));
   TRY(store::RenameManagedTag(write, old.Tag, inbound.Tag));
   TRY(core::PropagateInboundTagRename(write, sources_.Settings, old.Tag, inbound.Tag));

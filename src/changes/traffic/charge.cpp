@@ -151,7 +151,7 @@ Result<void> Charge::enforceLimits(store::Write& write, TrafficBatch& batch) {
   TRY(Wrap(AutoRenewClients(write, sources_.Settings, batch), "renew clients"));
   TRY(Wrap(ResumeClients(write, batch), "resume clients"));
   TRY(Wrap(DisableInvalidClients(write, sources_.Settings, batch), "disable invalid clients"));
-  TRY(Wrap(SwitchInbounds(write, batch), "switch inbounds"));
+  TRY(Wrap(SwitchInbounds(write, hooks_, batch), "switch inbounds"));
   write.MustLast = batch.HasChanges();
   write.OnCommit([this, &batch] { tellCore(batch); });
   return batch.Store(write);

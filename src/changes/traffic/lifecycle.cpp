@@ -8,6 +8,7 @@
 #include "model/clients/shared.h"
 #include "model/protocols/shadowsocks.h"
 #include "model/traffic/renewal.h"
+#include "store/inbounds/earlier.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/calendars.h"
 #include "store/traffic/rows.h"
@@ -305,9 +306,13 @@ Result<void> DisableInvalidClients(store::Write& write, const store::Settings& s
   });
 }
 
-Result<void> SwitchInbounds(store::Write& write, TrafficBatch& batch) {
+Result<void> SwitchInbounds(store::Write& write, const Hooks& hooks, TrafficBatch& batch) {
   batch.ResumedInbounds = TRY(store::ResumeInbounds(write, wholeSeconds(write.Present.Latest)));
   batch.DisabledInbounds = TRY(store::DisableDepletedInbounds(write, wholeSeconds(write.Present.Earliest)));
+  for (const Inbound& inbound : batch.ResumedInbounds)
+    TRY(store::NoteSwitch(write, inbound, true, hooks.ToldOf));
+  for (const Inbound& inbound : batch.DisabledInbounds)
+    TRY(store::NoteSwitch(write, inbound, false, hooks.ToldOf));
   return {};
 }
 

@@ -3,6 +3,7 @@
 // client starts, ends, is renewed or resumed because of the time.
 #pragma once
 
+#include "changes/hooks.h"
 #include "changes/traffic/batch.h"
 #include "model/clients/dates.h"
 #include "store/panel/settings.h"
@@ -58,6 +59,6 @@ Result<void> DisableInvalidClients(store::Write& write, const store::Settings& s
 
 // Disables this panel's inbounds that have expired or used up their own quota, and enables those that had and
 // haven't any more.
-Result<void> SwitchInbounds(store::Write& write, TrafficBatch& batch);
+Result<void> SwitchInbounds(store::Write& write, const Hooks& hooks, TrafficBatch& batch);
 
 }  // namespace changes

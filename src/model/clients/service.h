@@ -92,7 +92,7 @@ struct ServiceFacts {
     std::int64_t Inbound = 0;
     bool Enable = false;
     std::string_view Hindrance;  // CoreStopped, ServerAway, LeftOut or ""
-    UnixMs Since = 0;  // he connects to it as now
+    UnixMs Since = 0;  // see ClientInbound::CreatedAt
     std::vector<ToldPeriod> Refused;  // whoever was told of the inbound then can't connect
   };
 

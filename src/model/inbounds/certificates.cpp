@@ -49,8 +49,11 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
       next.NeedsUpdateFrom = last.NeedsUpdateFrom;
       next.NeedsUpdateSince = last.NeedsUpdateSince;
     } else {
-      // Apps were told the hash of the last one only once it had ended.
-      next.NeedsUpdateFrom = isAccepted && last.IsTrusted ? last.NotAfter : 0;
+      // Apps were told the hash of the last one only once it had ended. Whoever hasn't updated since it came
+      // knows the one before.
+      const bool isBack = !last.Earlier.empty() && last.Earlier.front() == next.Sha256;
+      next.NeedsUpdateFrom =
+          std::max(isAccepted && last.IsTrusted ? last.NotAfter : 0, isBack ? last.NeedsUpdateSince : 0);
       next.NeedsUpdateSince = now;
     }
     next.Earlier = last.Earlier;

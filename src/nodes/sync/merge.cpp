@@ -361,7 +361,7 @@ Result<void> Merger::noteChanges(store::Write& write, const MergePlan& plan) con
   for (const Inbound& before : plan.Here.Inbounds) {
     if (!std::ranges::count(plan.Seen, before.Id, &SeenInbound::InboundId)) continue;
     const Inbound now = TRY(store::GetInbound(write, before.Id));
-    TRY(store::NoteChange(write, now.Id, hooks_.ToldOf(before), hooks_.ToldOf(now)));
+    TRY(store::NoteChange(write, before, now, hooks_.ToldOf));
   }
   return {};
 }

@@ -145,7 +145,7 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
     if (!IsPreview(device.UserAgent)) noteRefusal(subId, "");
     return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
   }
-  refusals_.erase(subId);
+  forgetRefusal(subId, isNamed ? row.HwidHash : "");
   if (limit && isNamed) remember({row});
   return DeviceVerdict();
 }
@@ -230,7 +230,7 @@ Result<std::map<std::string, DeviceRefusals>> Devices::RefusalsOf(const std::vec
        TRY((database_.Query<std::int64_t, std::string, std::int64_t>(sql, db::List(KeysOf(refusals)))))) {
     DeviceRefusals& one = refusals[subId];
     const bool isFull = limit > 0 && taken + std::ssize(unstored[subId]) >= limit;
-    one.MayReturn = one.HasSurplus && limit > 0 && !isFull;
+    one.MayReturn = limit <= 0 || (one.HasSurplus && !isFull);
     one.HasSurplus = one.HasSurplus && isFull;
     one.HasUnnamed = one.HasUnnamed && limit > 0;
   }

@@ -15,6 +15,7 @@
 #include "model/protocols/tunnel_clients.h"
 #include "store/directory/rows.h"
 #include "store/directory/together.h"
+#include "store/inbounds/earlier.h"
 
 namespace store {
 namespace {
@@ -383,6 +384,7 @@ Result<std::vector<std::int64_t>> Sync::writeLinks() {
         leave(link->first.second);
     }
     if (leaving.empty()) continue;
+    TRY(NoteLoss(write_, part.InboundId, leaving));
     // The sum keeps PostgreSQL from looking for each of the inbound's attachments in the whole list.
     TRY(db::Send(
         write_,

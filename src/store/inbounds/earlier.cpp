@@ -1,5 +1,6 @@
 #include "store/inbounds/earlier.h"
 
+#include "db/expressions.h"
 #include "db/record.h"
 
 namespace store {
@@ -13,9 +14,16 @@ Result<Forms> formsOf(db::Handle& handle, std::int64_t inboundId) {
   return db::Find<EarlierInbound>(handle, "WHERE inbound_id = ? ORDER BY told_until, id", inboundId);
 }
 
+UnixMs endOf(const Forms& forms) { return forms.empty() ? 0 : forms.back().Until; }
+
 void add(Forms& forms, std::int64_t inboundId, const ToldParts& told, UnixMs now) {
-  const ToldPeriod period{forms.empty() ? 0 : forms.back().Until, now};
-  forms.push_back({period, 0, inboundId, CompactJson(told)});
+  const std::string text = CompactJson(told);
+  if (!forms.empty() && forms.back().Told == text) {  // it was merely off meanwhile
+    forms.back().Until = now;
+    return;
+  }
+  const ToldPeriod period{endOf(forms), now};
+  forms.push_back({period, 0, inboundId, text});
   if (forms.size() <= mostForms) return;
   forms[1].Since = forms[0].Since;
   forms.erase(forms.begin());
@@ -27,17 +35,74 @@ Result<void> save(Write& write, std::int64_t inboundId, const Forms& forms) {
   return {};
 }
 
+bool isInSubscriptions(const Inbound& inbound) { return inbound.Enable && !inbound.ExcludeFromSub; }
+
+// Attachments date from when being online proves that the client knows them; see ClientInbound::CreatedAt.
+Result<void> dateAnew(Write& write, const std::string& condition, const auto&... values) {
+  return db::Send(write, "UPDATE client_inbounds SET created_at = ? WHERE " + condition, write.Now,
+                  values...);
+}
+
+// The inbound was missing in what apps have fetched since then.
+Result<void> noteReturn(Write& write, std::int64_t inboundId, UnixMs since) {
+  return dateAnew(
+      write,
+      "inbound_id = ? AND client_id IN (SELECT clients.id FROM clients JOIN client_traffics AS own "
+      "ON own.email = clients.email WHERE own.last_sub_fetch > ?)",
+      inboundId, since);
+}
+
+Result<std::vector<std::int64_t>> clientsOn(db::Handle& handle, std::int64_t inboundId) {
+  return handle.Query<std::int64_t>("SELECT client_id FROM client_inbounds WHERE inbound_id = ?", inboundId);
+}
+
+// The inbound lets these clients in no more.
+Result<void> noteLoss(Write& write, std::int64_t inboundId, const std::vector<std::int64_t>& clientIds) {
+  if (clientIds.empty()) return {};
+  return dateAnew(write,
+                  db::InNumbers(write, "client_id") +
+                      " AND EXISTS (SELECT 1 FROM client_inbounds AS lost JOIN clients ON clients.id = "
+                      "lost.client_id JOIN client_traffics AS own ON own.email = clients.email WHERE "
+                      "lost.client_id = client_inbounds.client_id AND lost.inbound_id = ? AND "
+                      "client_inbounds.created_at > lost.created_at AND "
+                      "client_inbounds.created_at > own.last_sub_fetch)",
+                  db::List(clientIds), inboundId);
+}
+
 }  // namespace
 
-Result<void> NoteChange(Write& write, std::int64_t inboundId, const ToldParts& before, const ToldParts& now) {
-  const Forms stored = TRY(formsOf(write, inboundId));
+Result<void> NoteChange(Write& write, const Inbound& before, const Inbound& now, const ToldOf& toldOf) {
+  const ToldParts toldBefore = toldOf(before), toldNow = toldOf(now);
+  const Forms stored = TRY(formsOf(write, now.Id));
   Forms forms = stored;
-  if (!Disagreements(before, now).empty()) add(forms, inboundId, before, write.Now);
+  const bool wasFetched = isInSubscriptions(before), isFetched = isInSubscriptions(now);
+  const bool isChanged = !Disagreements(toldBefore, toldNow).empty();
+  if (isFetched && !wasFetched) TRY(noteReturn(write, now.Id, endOf(forms)));
+  if (isChanged || (wasFetched && !isFetched)) add(forms, now.Id, toldBefore, write.Now);
+  if (before.Enable && (isChanged || !now.Enable))
+    TRY(noteLoss(write, now.Id, TRY(clientsOn(write, now.Id))));
   for (EarlierInbound& one : forms) {
     const ToldParts told = ParseJsonObject(one.Told).value_or(ToldParts());
-    one.IsVoid = !Disagreements(told, now).empty();
+    one.IsVoid = !Disagreements(told, toldNow).empty();
   }
-  return forms == stored ? Result<void>() : save(write, inboundId, forms);
+  return forms == stored ? Result<void>() : save(write, now.Id, forms);
+}
+
+Result<void> NoteSwitch(Write& write, Inbound inbound, bool enable, const ToldOf& toldOf) {
+  Inbound before = inbound;
+  before.Enable = !enable;
+  inbound.Enable = enable;
+  return NoteChange(write, before, inbound, toldOf);
+}
+
+Result<void> NoteLoss(Write& write, std::int64_t inboundId) {
+  return NoteLoss(write, inboundId, TRY(clientsOn(write, inboundId)));
+}
+
+// Whoever was on an inbound that is off has lost it already.
+Result<void> NoteLoss(Write& write, std::int64_t inboundId, const std::vector<std::int64_t>& clientIds) {
+  const auto serving = TRY(write.Query<int>("SELECT 1 FROM inbounds WHERE id = ? AND enable", inboundId));
+  return serving.empty() ? Result<void>() : noteLoss(write, inboundId, clientIds);
 }
 
 Result<std::unordered_map<std::int64_t, std::vector<ToldPeriod>>> VoidPeriods(db::Handle& handle) {

@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/inbounds/hosts.h"
 #include "model/protocols.h"
+#include "store/inbounds/earlier.h"
 #include "store/inbounds/hosts.h"
 
 namespace store {
@@ -111,6 +112,7 @@ Result<void> ResetTrafficOfAllInbounds(Write& write) {
 }
 
 Result<void> DetachInbound(Write& write, std::int64_t inboundId) {
+  TRY(NoteLoss(write, inboundId));
   return write.Execute("DELETE FROM client_inbounds WHERE inbound_id = ?", inboundId);
 }
 

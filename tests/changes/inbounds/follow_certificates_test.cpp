@@ -121,6 +121,19 @@ TEST_P(FollowCertificatesTest, TheServerHasTheNewOneBeforeAppsAreToldOfIt) {
   }
 }
 
+TEST_P(FollowCertificatesTest, WhoeverKnowsTheFormerOneHasNoNeedToUpdateWhenItIsBack) {
+  renew(own_);
+  const std::int64_t id = add(withTls(443));
+  const UnixMs left = ++Now;
+  renew(pairOf("c.example"));
+  follow();
+  EXPECT_EQ(RefusedBy(StoredInbound(id), Now), (std::vector<ToldPeriod>{{0, left}}));
+  ++Now;
+  renew(own_);
+  follow();
+  EXPECT_EQ(RefusedBy(StoredInbound(id), Now), (std::vector<ToldPeriod>{{left, Now}}));
+}
+
 TEST_P(FollowCertificatesTest, AppsAreToldOfTheOldOneUntilTheCoreTakesTheNew) {
   renew(own_);
   const std::int64_t id = add(withTls(443));

@@ -88,8 +88,11 @@ TEST_P(DevicesTest, ARefusalIsTrueUntilTheDeviceGetsItsPlace) {
   Enter("laptop");
   EXPECT_EQ(Refused(), "surplus,,");
   Limit("a", 0);
-  EXPECT_EQ(Refused(), ",,");
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("old phone");
+  EXPECT_EQ(Refused(), ",,may return") << "the laptop has yet to ask again";
   Enter("laptop");
+  EXPECT_EQ(Refused(), ",,");
   Limit("a", 2);
   EXPECT_EQ(Refused(), ",,");
 
@@ -116,6 +119,8 @@ TEST_P(DevicesTest, AnAppThatNamesNoDeviceIsToldOfUntilHeUsesAnother) {
 
   Enter("");
   Limit("a", 0);
+  EXPECT_EQ(Refused(), ",,may return");
+  Enter("");
   EXPECT_EQ(Refused(), ",,");
 }
 
