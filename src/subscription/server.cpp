@@ -1,6 +1,7 @@
 #include "subscription/server.h"
 
 #include "base/logging/logger.h"
+#include "base/text/host_port.h"
 #include "base/threads/errand.h"
 #include "net/url.h"
 #include "subscription/collect/external_sources.h"
@@ -13,6 +14,15 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t workers = 2 * ExternalSources::MostWaiting;
 constexpr int secondsBetweenAttempts = 5;
+
+// Apps refuse a certificate that isn't for the host that they ask for. If it is for the domain, they are sent
+// there, and otherwise they get their subscriptions as before there was a certificate.
+std::string hostOverTls(web::ServerTls& tls, const std::string& domain, const std::string& asked) {
+  const auto [host, port] = SplitHostPort(asked).value_or(HostPort{WithoutBrackets(asked), ""});
+  if (tls.IsFor(std::string(host))) return asked;
+  if (domain.empty() || !tls.IsFor(domain)) return "";
+  return port.empty() ? domain : fmt::format("{}:{}", domain, port);
+}
 
 }  // namespace
 
@@ -66,6 +76,8 @@ Result<void> Server::serve() {
   tls_.Set(TRY(loadTls({settings.SubCertFile, settings.SubKeyFile, ""})));
   const web::ServerOptions options{
       .Tls = tls_.Get(),
+      .HostOverTls = [tls = tls_.Get(), domain = settings.SubDomain](
+                         const std::string& asked) { return hostOverTls(*tls, domain, asked); },
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
       .StallLimit = 30s,
   };

@@ -211,7 +211,7 @@ Result<std::optional<json::object>> Site::buildSubPageData(Visit& visit) {
   Content content = TRY(collect(visit, Format::Links, Audience::Reader));
   if (!content.Exists && content.Service.Hindrances.empty()) return std::nullopt;
   const auto links = ListLinks(content).value_or(std::vector<ShareLink>());
-  json::object context = TRY(page_.Context(content, links, metadataFor(visit, content)));
+  json::object context = TRY(page_.Context(content, links, metadataFor(visit, content), visit.Origin.Scheme));
   const auto slots = TRY(sources_.Devices.SlotsOf(visit.SubId)).value_or(store::DeviceSlots());
   context["devices"] = slots.Taken;
   context["deviceLimit"] = slots.Limit;

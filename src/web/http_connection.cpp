@@ -67,6 +67,16 @@ void finish(const Response& response) {
   if (response.AfterSending) response.AfterSending();
 }
 
+// Returns nullopt for what is answered over the connection on which it came.
+std::optional<Response> sendToHttps(const ServerOptions& options, const Request& request) {
+  if (!options.Tls || request.OverTls) return {};
+  const std::string asked(request.GetHeader("Host"));
+  if (asked.empty()) return Bare(400);
+  const std::string host = options.HostOverTls(asked);
+  return host.empty() ? std::nullopt
+                      : std::optional(Redirect(fmt::format("https://{}{}", host, request.Target)));
+}
+
 std::optional<WebSocketAnswer> agreeOnWebSocket(const Request& request) {
   if (request.GetHeader("Upgrade").empty()) return {};
   auto agreed = AcceptWebSocket(request);
@@ -94,7 +104,6 @@ class HttpConnection final : public Connection, public std::enable_shared_from_t
 
  private:
   Task<bool> startTls();
-  Task<> sendToHttps();
   Task<bool> serveRequest();
   Task<bool> waitForBeginning();
   Task<bool> readHead();
@@ -160,31 +169,24 @@ Task<> HttpConnection::Serve() {
   }
 }
 
+// Leaves the stream as it is for a client that begins with a plain request.
 Task<bool> HttpConnection::startTls() {
   constexpr char handshake = 0x16;
   if (!co_await waitForBeginning()) co_return false;
-  if (stream_.Peek() == handshake) {
-    auto context = site_->Options.Tls->Current();
-    co_return co_await stream_.StartTls(std::move(context));
-  }
-  co_await sendToHttps();
-  co_return false;
-}
-
-Task<> HttpConnection::sendToHttps() {
-  if (!co_await readHead()) co_return;
-  const Request request = parser_.TakeRequest();
-  const std::string_view host = request.GetHeader("Host");
-  const Response response =
-      host.empty() ? Bare(400) : Redirect(fmt::format("https://{}{}", host, request.Target));
-  co_await write(response, true, false);
+  if (stream_.Peek() != handshake) co_return true;
+  auto context = site_->Options.Tls->Current();
+  co_return co_await stream_.StartTls(std::move(context));
 }
 
 // Returns whether another request may follow.
 Task<bool> HttpConnection::serveRequest() {
   if (!co_await readHead()) co_return false;
-  newcomer_.reset();
   Request request = takeRequest();
+  if (const auto redirect = sendToHttps(site_->Options, request)) {
+    co_await write(*redirect, true, false);
+    co_return false;
+  }
+  newcomer_.reset();
   const bool withBody = request.Method != "HEAD";
   const std::optional<WebSocketAnswer> agreed = agreeOnWebSocket(request);
   if (site_->Options.HasShortBody(request)) co_await readShortBody(request);

@@ -3,6 +3,7 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
+#include <openssl/x509v3.h>
 #include <sys/stat.h>
 
 #include "base/c_library.h"
@@ -97,7 +98,7 @@ Result<std::shared_ptr<ServerTls>> ServerTls::LoadOrStandIn(Files files, Clock c
   const LockGuard lock(tls->mutex_);
   tls->loaded_ = tls->state();
   tls->trouble_ = loaded.error().Text;
-  TRY(tls->use(TRY(net::SelfSigned({"localhost"}))));
+  TRY(tls->use({TRY(net::SelfSigned({"localhost"})), true}));
   return tls;
 }
 
@@ -107,9 +108,19 @@ std::shared_ptr<ssl_ctx_st> ServerTls::Current() {
   return current_;
 }
 
+// Most apps ignore the common name.
+bool ServerTls::IsFor(const std::string& host) {
+  const LockGuard lock(mutex_);
+  lookAtFiles();
+  X509* const certificate = SSL_CTX_get0_certificate(current_.get());
+  return pair_.IsStandIn || X509_check_ip_asc(certificate, host.c_str(), 0) == 1 ||
+         X509_check_host(certificate, host.data(), host.size(), X509_CHECK_FLAG_NEVER_CHECK_SUBJECT,
+                         nullptr) == 1;
+}
+
 std::string ServerTls::Shown() { return inUse().CertificatePem; }
 
-net::KeyPair ServerTls::inUse() {
+ServerTls::Pair ServerTls::inUse() {
   const LockGuard lock(mutex_);
   return pair_;
 }
@@ -137,11 +148,11 @@ void ServerTls::lookAtFiles() {
 Result<void> ServerTls::loadFiles() {
   const std::string certificate = TRY(ReadFile(files_.Certificate));
   const std::string key = TRY(ReadFile(files_.Key));
-  return use({certificate, key});
+  return use({{certificate, key}});
 }
 
 // Leaves everything as it is if the pair can't be used.
-Result<void> ServerTls::use(net::KeyPair pair) {
+Result<void> ServerTls::use(Pair pair) {
   current_ = TRY(makeContext(pair));
   pair_ = std::move(pair);
   return {};

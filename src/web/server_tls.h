@@ -32,6 +32,9 @@ class ServerTls {
   // load, the previous certificate stays in use, and they are tried again every five seconds.
   std::shared_ptr<ssl_ctx_st> Current();
 
+  // Whether the certificate in use is for this name or address. A stand-in counts as one for any.
+  bool IsFor(const std::string& host);
+
   // Returns the certificate in use, with its chain, as PEM text.
   std::string Shown();
 
@@ -40,12 +43,16 @@ class ServerTls {
 
  private:
   using Context = std::shared_ptr<ssl_ctx_st>;
+  struct Pair : net::KeyPair {
+    bool IsStandIn = false;
+  };
+
   ServerTls(Files files, Clock clock) : files_(std::move(files)), clock_(std::move(clock)) {}
 
   void lookAtFiles() REQUIRES(mutex_);
   Result<void> loadFiles() REQUIRES(mutex_);
-  Result<void> use(net::KeyPair pair) REQUIRES(mutex_);
-  net::KeyPair inUse();
+  Result<void> use(Pair pair) REQUIRES(mutex_);
+  Pair inUse();
   Result<Context> makeContext(const net::KeyPair& pair) const;
 
   // A fingerprint of the files that differs once one of them has changed.
@@ -55,7 +62,7 @@ class ServerTls {
   const Clock clock_;
   Mutex mutex_;
   Context current_ GUARDED_BY(mutex_);
-  net::KeyPair pair_ GUARDED_BY(mutex_);  // of `current_`
+  Pair pair_ GUARDED_BY(mutex_);  // of `current_`
   std::string loaded_ GUARDED_BY(mutex_);
   std::string trouble_ GUARDED_BY(mutex_);
   UnixMs nextLook_ GUARDED_BY(mutex_) = 0;

@@ -88,8 +88,12 @@ TEST_P(SubscriptionServerTest, ServesNoPlainHttpWhileItsKeyCannotBeRead) {
   const test::TemporaryFolder folder;
   const net::KeyPair pair = net::SelfSigned({"localhost"}).value();
   ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));
-  restartWith(panel, {{"subCertFile", folder / "cert"}, {"subKeyFile", folder / "key"}});
-  EXPECT_EQ(test::Ask(panel.SubPort, "GET /sub/key").Status, 307);
+  for (int start = 0; start < 2; ++start) {  // the next server goes on with the stand-in of the first
+    restartWith(panel, {{"subCertFile", folder / "cert"}, {"subKeyFile", folder / "key"}});
+    test::Line line(panel.SubPort);
+    line.Send("GET /sub/key HTTP/1.1\r\nHost: 192.0.2.7:2096\r\n\r\n");
+    EXPECT_EQ(line.ReadAnswer().Header("Location"), "https://192.0.2.7:2096/sub/key");
+  }
   const auto fetch = [&] {
     return net::HttpClient().Send({}, {.Url = fmt::format("https://localhost:{}/sub/key", panel.SubPort),
                                        .AllowPrivate = true,
@@ -103,6 +107,45 @@ TEST_P(SubscriptionServerTest, ServesNoPlainHttpWhileItsKeyCannotBeRead) {
   for (; !response && patience.Sleep(std::chrono::milliseconds(200)); response = fetch()) {
   }
   EXPECT_EQ(response.value().Status, 200);
+}
+
+// An app that has had its address since before the certificate would refuse one for another name.
+TEST_P(SubscriptionServerTest, NobodyIsSentToANameThatTheCertificateDoesNotHave) {
+  test::RunningPanel& panel = StartPanel();
+  panel.AddAnn();
+  const test::TemporaryFolder folder;
+  // Returns where the app is sent, or if it is answered, the address on the client's page.
+  const auto ask = [&](const std::string& host) {
+    test::Line line(panel.SubPort);
+    line.Send(fmt::format("GET /sub/key?format=info HTTP/1.1\r\nHost: {}\r\n\r\n", host));
+    const test::Answer answer = line.ReadAnswer();
+    const std::string address = answer.Status == 200
+                                    ? std::string(FindText(json::parse(answer.Body), "subUrl"))
+                                    : answer.Header("Location");
+    return address.substr(0, address.find("/sub/"));
+  };
+  const std::string port = fmt::format(":{}", panel.SubPort);
+  const struct {
+    std::string Certificate, Domain, Host, Answer;
+  } cases[] = {
+      {"sub.example", "", "192.0.2.7" + port, "http://192.0.2.7" + port},
+      {"sub.example", "sub.example", "192.0.2.7" + port, "https://sub.example" + port},
+      {"sub.example", "sub.example", "[2001:db8::7]", "https://sub.example"},
+      {"sub.example", "other.example", "192.0.2.7" + port, "http://other.example" + port},
+      {"sub.example", "other.example", "Sub.Example" + port, "https://Sub.Example" + port},
+      {"192.0.2.7", "sub.example", "192.0.2.7" + port, "https://192.0.2.7" + port},
+      {"2001:db8::7", "", "[2001:db8:0::7]" + port, "https://[2001:db8:0::7]" + port},
+  };
+  for (const auto& [name, domain, host, answer] : cases) {
+    const net::KeyPair pair = net::SelfSigned({name}).value();
+    ASSERT_TRUE(WriteFile(folder / "cert", pair.CertificatePem));
+    ASSERT_TRUE(WriteFile(folder / "key", pair.KeyPem));
+    restartWith(panel, {{"subCertFile", folder / "cert"},
+                        {"subKeyFile", folder / "key"},
+                        {"subDomain", domain},
+                        {"subDomainsBefore", ""}});  // as it was empty
+    EXPECT_EQ(ask(host), answer) << host;
+  }
 }
 
 TEST_P(SubscriptionServerTest, AReloadBeforeTheRenewedKeyIsThereKeepsTheCertificate) {

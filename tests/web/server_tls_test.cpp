@@ -95,6 +95,26 @@ TEST_F(TlsTest, PlainRequestsAreSentToHttps) {
   EXPECT_EQ(garbage.ReadAnswer().Status, 400);
 }
 
+TEST_F(TlsTest, WhoMayComeWithoutTlsStaysOnOneConnection) {
+  server = web::Server::Start(
+               listener,
+               {.Tls = ServerTls::Load(write("panel")).value(),
+                .HostOverTls = [](const std::string& host) { return host == "a" ? "b" : ""; }},
+               [](web::Request& request) { return web::Response{.Body = request.Target}; }, workers)
+               .value();
+  test::Line line(listener->Port());
+  for (const std::string path : {"/1", "/2"}) {
+    line.Send(fmt::format("GET {} HTTP/1.1\r\nHost: c\r\n\r\n", path));
+    EXPECT_EQ(line.ReadAnswer().Body, path);
+  }
+  line.Send("GET /3 HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_EQ(line.ReadAnswer().Header("Location"), "https://b/3");
+  EXPECT_EQ(line.ReadToEnd(), "");
+  test::Line nameless(listener->Port());
+  nameless.Send("GET / HTTP/1.0\r\n\r\n");
+  EXPECT_EQ(nameless.ReadAnswer().Status, 400);
+}
+
 TEST_F(TlsTest, ChangedFilesAreUsedWithinTenSeconds) {
   UnixMs now = 0;
   const auto files = write("old");

@@ -50,10 +50,11 @@ std::string withLastSlash(std::string address) {
   return address;
 }
 
-std::string subscriptionBase(const AllSetting& settings, const std::string& requestHost) {
+std::string subscriptionBase(const AllSetting& settings, const std::string& requestHost,
+                             std::string_view scheme = "https") {
   // A proxy that serves one format serves all.
   if (std::string given = net::OriginOf(settings.SubURI); !given.empty()) return given;
-  const bool tls = !settings.SubCertFile.empty() && !settings.SubKeyFile.empty();
+  const bool tls = scheme == "https" && !settings.SubCertFile.empty() && !settings.SubKeyFile.empty();
   const std::string host =
       settings.SubDomain.empty() ? net::HostWithoutPort(requestHost) : settings.SubDomain;
   const std::string base = (tls ? "https://" : "http://") + host;
@@ -279,8 +280,8 @@ Result<std::string> Settings::GetExternalSubUserAgent() const {
 
 Result<std::string> Settings::GetXrayConfigTemplate() const { return GetString(XrayTemplateKey); }
 
-Result<std::string> Settings::BuildSubURIBase(const std::string& host) const {
-  return subscriptionBase(TRY(GetAllSetting()), host);
+Result<std::string> Settings::BuildSubURIBase(const std::string& host, std::string_view scheme) const {
+  return subscriptionBase(TRY(GetAllSetting()), host, scheme);
 }
 
 Result<json::object> Settings::GetDefaultSettings(const std::string& host) const {

@@ -116,8 +116,9 @@ class Settings {
   Result<std::string> GetXrayConfigTemplate() const;
 
   // Returns the origin of subscription URLs, such as "https://example.org:2096". `host` is the request's
-  // host, which is used if no subscription domain is set.
-  Result<std::string> BuildSubURIBase(const std::string& host) const;
+  // host, which is used if no subscription domain is set. `scheme` is "http" for somebody who is served
+  // without TLS: if there is a certificate, it isn't for these names.
+  Result<std::string> BuildSubURIBase(const std::string& host, std::string_view scheme = "https") const;
 
   // Returns the current settings with which the pages fill in their forms. `host` is the request's host.
   Result<json::object> GetDefaultSettings(const std::string& host) const;

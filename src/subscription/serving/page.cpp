@@ -51,10 +51,10 @@ std::string scriptJson(const json::object& data) {
 }  // namespace
 
 Result<json::object> Page::Context(const Content& content, const std::vector<ShareLink>& links,
-                                   const Metadata& metadata) const {
+                                   const Metadata& metadata, std::string_view scheme) const {
   const AllSetting now = TRY(sources_.Settings.GetAllSetting());
   const std::string& subId = content.Owner.SubID;
-  const std::string base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost));
+  const std::string base = TRY(sources_.Settings.BuildSubURIBase(content.PublicHost, scheme));
   const auto url = [&](const std::string& configured, const std::string& path) {
     return joinPathWithID(
         configured.empty() ? base + web::EscapeBasePath(net::NormalizeBasePath(path)) : configured, subId);

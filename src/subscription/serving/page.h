@@ -21,9 +21,10 @@ class Page {
   // `started` holds the settings with which the server started, and must outlive the page.
   Page(Sources sources, const AllSetting& started) : sources_(std::move(sources)), started_(started) {}
 
-  // Returns what the page shows; docs/subscription-page.md lists the members.
+  // Returns what the page shows; docs/subscription-page.md lists the members. `scheme` is that of the
+  // request.
   Result<json::object> Context(const Content& content, const std::vector<ShareLink>& links,
-                               const Metadata& metadata) const;
+                               const Metadata& metadata, std::string_view scheme) const;
 
   // Responds with the operator's template if there is a usable one, and else with the built-in page.
   web::Response Html(const json::object& context);
