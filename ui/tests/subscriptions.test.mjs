@@ -1,5 +1,7 @@
 // Hosts, balancers, and what a client is handed.
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { load } from './load.mjs'
 import { testsOf } from './operator.mjs'
@@ -226,4 +228,25 @@ onClients('the links of many are one text, without those who were not added', ad
   await on.press('Save')
   await on.dialog.getByText('Copy links: client-2').waitFor()
   assert.equal(await exported(), `${(await on.panel.get('clients/get/client-2')).client.subId}\n`)
+})
+
+onClients('nobody hands out an address that apps refuse for its certificate unwarned', addTwo, async (on) => {
+  const { certificate, key } = await on.panel.get('server/getNewTlsCert?host=sub.example')
+  const [subCertFile, subKeyFile] = ['certificate', 'key'].map((name) => join(on.panel.folder, name))
+  writeFileSync(subCertFile, certificate)
+  writeFileSync(subKeyFile, key)
+  async function seesLinks(settings) {
+    await on.panel.post('setting/update', { subCertFile, subKeyFile, ...settings })
+    const answer = on.page.waitForResponse(/setting.all$/)
+    await on.page.reload()
+    await on.choose('anna', 'Links and QR codes')
+    await answer
+  }
+  const warning = on.dialog.getByText("the certificate isn't for other.example")
+  await seesLinks({ subDomain: 'other.example' })
+  await warning.waitFor()
+  await seesLinks({ subURI: 'https://other.example/sub/' }) // a proxy has a certificate of its own
+  assert.equal(await warning.count(), 0)
+  await seesLinks({ subURI: '', subDomain: 'sub.example' })
+  assert.equal(await on.dialog.getByText("the certificate isn't").count(), 0)
 })
