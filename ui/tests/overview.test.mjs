@@ -1,6 +1,8 @@
 // The overview on the real program: the machine's figures, the core's state and the panel's log.
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { after, test } from 'node:test'
 import { visit } from './browser.mjs'
 import { startPanel, until } from './panel.mjs'
 import { addClients, addInbound, DAY } from './samples.mjs'
@@ -88,4 +90,35 @@ test("a container's figures are marked, and those that it hides aren't shown as 
   assert.match((await hidden.allInnerTexts()).join(' '), /^CPU\s+–.*Swap\s+–/s)
   const legend = page.locator('figcaption', { hasText: 'CPU' })
   await until(async () => /^CPU\s+–\s+Memory\s+\d/.test(await legend.innerText()))
+})
+
+test('who opens the panel by the name of a CDN hears that links have it, where clients need the server itself', async () => {
+  const echo = createServer((_, answer) => answer.end('192.0.2.7')).listen(0, '127.0.0.1')
+  after(() => echo.close())
+  await once(echo, 'listening')
+  const variables = { TOLVI_IPV4_ECHO: `http://127.0.0.1:${echo.address().port}` }
+  const panel = await startPanel({ variables })
+  await addInbound(panel, 'passes', 'vmess')
+  const page = await visit('panel/log', { panel })
+  const cookies = await page.context().cookies()
+  await page.context().addCookies(cookies.map((cookie) => ({ ...cookie, domain: 'cdn.example' })))
+  const warning = page.getByText('cdn.example leads to a CDN')
+  async function look() {
+    await page.goto(`${panel.site.replace('127.0.0.1', 'cdn.example')}panel/`)
+    await page.getByText('192.0.2.7').waitFor()
+  }
+  const inbounds = page.waitForResponse(/inbounds.list.slim/)
+  await look()
+  await inbounds
+  assert.equal(await warning.count(), 0)
+
+  await addInbound(panel, 'main')
+  await look()
+  await warning.waitFor()
+  await page.getByText('Not everything works').waitFor()
+  await panel.post('setting/update', { subDomain: 'sub.example' })
+  const settings = page.waitForResponse(/setting.all$/)
+  await look()
+  await settings
+  assert.equal(await warning.count(), 0)
 })
