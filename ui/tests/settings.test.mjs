@@ -92,6 +92,22 @@ test('values are checked as the panel checks them', async () => {
   assert.ok(checks.path('subPath')({ subPath: 'x', subJsonPath: '/x/', subJsonEnable: true }))
 })
 
+test('the form takes the schedules that the panel takes', async () => {
+  const { schedule } = await load('src/pages/settings/fields/checks.ts')
+  const texts = `@hourly|@daily|@midnight|@weekly|@monthly|@yearly|@annually|@reboot|@Daily|@every 1h30m|@every  90s|@every 1.5h
+    |@every|@every 5|@every day|@every 1h 30m|30 8 * * *|0 30 8 * * *|*/5 9-17/2 1,15 jan,JUL-sep mon-Fri|* * * *|* * * * * * *
+    |59 23 31 12 6|60 * * * *|* 24 * * *|* * 0 * *|* * 32 * *|* * * 13 *|* * * * 7|? * * * *|1,,2 * * * *|* * * mon *
+    |every day at eight sharp|0 0 L * *|CRON_TZ=UTC 0 8 * * *|TZ=UTC 0 8 * * *`
+  for (const text of texts.split('|').map((one) => one.trim())) {
+    const settings = { ldapSyncCron: text }
+    const isTaken = await panel.post('setting/update', settings).then(
+      () => true,
+      () => false,
+    )
+    assert.equal(schedule('ldapSyncCron')(settings) === undefined, isTaken, text)
+  }
+})
+
 test('a faulty value is not sent, what the panel refuses is told, and what was typed stays', async () => {
   const page = await visit('panel/subscriptions', { panel })
   const port = page.getByLabel('Port')

@@ -61,12 +61,26 @@ export const pair = (one: string, other: string) => (settings: Settings) =>
 export const secret = (key: string, on: string) => (settings: Settings) =>
   !settings[on] || settings[key] || (settings[key] !== null && isSet(key, settings)) ? undefined : 'form.required'
 
+/** What may stand in the fields of a schedule: seconds, minutes, hours, days, months and weekdays. */
+const moments = [
+  '[0-5]?\\d',
+  '[0-5]?\\d',
+  '[01]?\\d|2[0-3]',
+  '0?[1-9]|[12]\\d|3[01]',
+  '0?[1-9]|1[0-2]|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec',
+  '[0-6]|sun|mon|tue|wed|thu|fri|sat',
+]
+const [seconds, ...others] = moments.map((moment) => {
+  const part = `(\\*|(${moment})(-(${moment}))?)(/\\d+)?`
+  return `${part}(,${part})*`
+})
+const fields = new RegExp(`^(${seconds} +)?${others.join(' +')}$`, 'i')
+
 /** Five or six fields, or a descriptor; empty is the usual schedule. */
 export const schedule = (key: string) => (settings: Settings) => {
   const text = value(settings, key)
-  const every = /^@every (\d+(\.\d+)?(h|ms|m|s))+$/
-  const fields = /^([\d*?/,\-a-z]+\s+){4,5}[\d*?/,\-a-z]+$/i
-  const descriptor = /^@(yearly|annually|monthly|weekly|daily|midnight|hourly)$/
+  const every = /^@every +(\d+(\.\d+)?(h|ms|m|s))+$/
+  const descriptor = /^@(yearly|monthly|weekly|daily|midnight|hourly)$/
   return !text || every.test(text) || descriptor.test(text) || fields.test(text) ? undefined : 'fault.schedule'
 }
 
