@@ -123,6 +123,14 @@ Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
   };
 }
 
+// Lists of clients tell it, and are read again only if it has changed.
+Scheduler::Job whatHinders(wiring::Wings& wings, web::Hub& hub) {
+  return [&wings, &hub](const Context&) {
+    const bool hasRefusalNews = wings.Changes.Devices.TakeRefusalNews();
+    if (wings.Host.Hindrances.Look() || hasRefusalNews) hub.BroadcastInvalidate("clients");
+  };
+}
+
 // While the bot is off, nothing is missed.
 Scheduler::Job telegramReport(Panel& panel, wiring::Notify& notify) {
   return [&panel, &notify](const Context&) {
@@ -239,7 +247,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
        .FirstRun = Job::AtOnceToo},
       {.Name = "what keeps clients from being served",
        .Schedule = "@every 5s",
-       .Run = [&wings](const Context&) { wings.Host.Hindrances.Look(); }},
+       .Run = whatHinders(wings, hub)},
       {.Name = "certificates",
        .Schedule = "@every 10s",
        .Run =

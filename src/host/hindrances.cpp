@@ -27,7 +27,7 @@ void addLine(std::string& text, std::string line) {
 
 }  // namespace
 
-void Hindrances::Look() {
+bool Hindrances::Look() {
   Seen seen;
   const auto looked = [&]() -> Result<void> {
     TRY(lookAtCore(seen));
@@ -36,7 +36,12 @@ void Hindrances::Look() {
     return {};
   };
   // What was seen last goes on to count while the database can't be read.
-  if (!logger::WarnIfFailed(looked(), "what keeps clients from being served")) seen_.Set(std::move(seen));
+  if (logger::WarnIfFailed(looked(), "what keeps clients from being served")) return false;
+  std::set<std::string> beyondIPs = sources_.GetBeyondIPs();
+  const bool isNews = seen != seen_.Get() || beyondIPs != beyondIPs_;
+  beyondIPs_ = std::move(beyondIPs);
+  seen_.Set(std::move(seen));
+  return isNews;
 }
 
 void Hindrances::note(std::string_view hindrance, const std::vector<std::int64_t>& inbounds, Seen& seen) {

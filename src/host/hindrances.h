@@ -40,8 +40,9 @@ class Hindrances {
   Hindrances(Sources sources, Clock clock) : sources_(std::move(sources)), clock_(std::move(clock)) {}
 
   // Looks at the core, the nodes and the certificates. A job calls it every 5 s. What may pass by itself,
-  // such as a restart of the core or a lost probe, counts only when it lasts.
-  void Look();
+  // such as a restart of the core or a lost probe, counts only when it lasts. Returns whether it found
+  // anything else than the last time, also about IP limits.
+  bool Look();
 
   // Returns by email how the clients are served now. Omits those who are not in the directory.
   Result<std::unordered_map<std::string, ClientService>> ServicesOf(
@@ -66,6 +67,8 @@ class Hindrances {
     RefusedApps Refused;
     std::set<std::string> BeyondIPs;  // on nodes
     host::Troubles Troubles;  // of nodes
+
+    bool operator==(const Seen&) const = default;
   };
 
   Result<void> lookAtCore(Seen& seen);
@@ -80,6 +83,7 @@ class Hindrances {
 
   // Only Look uses them.
   int stopped_ = 0;  // looks in a row without a running core
+  std::set<std::string> beyondIPs_;  // on this panel, at the last look
   RefusedApps refused_;
   UnixMs certificatesReadAt_ = 0;
 };

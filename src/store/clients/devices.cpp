@@ -198,13 +198,16 @@ void Devices::noteRefusal(const std::string& subId, const std::string& hash) {
   auto& refused = refusals_[subId];
   const UnixMs now = clock_();
   std::erase_if(refused, [&](const auto& one) { return !IsRecent(now, one.second, memoryOfRefusals); });
-  if (refused.size() < mostRefusalsOfSubId || refused.contains(hash)) refused[hash] = now;
+  const bool isNew = !refused.contains(hash);
+  if (isNew && refused.size() >= mostRefusalsOfSubId) return;
+  refused[hash] = now;
+  if (isNew) hasRefusalNews_ = true;
 }
 
 void Devices::forgetRefusal(const std::string& subId, const std::string& hash) {
   const auto refused = refusals_.find(subId);
   if (refused == refusals_.end()) return;
-  refused->second.erase(hash);
+  if (refused->second.erase(hash)) hasRefusalNews_ = true;
   if (refused->second.empty()) refusals_.erase(refused);
 }
 
@@ -293,6 +296,7 @@ Result<std::vector<DeviceInfo>> Devices::List(const std::string& email) {
 Result<void> Devices::DeleteAll(const std::string& email) {
   const std::string subId = TRY(GetRecordByEmail(database_, email)).SubID;
   if (!subId.empty()) TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ?", subId));
+  hasRefusalNews_ = true;  // there is room for whoever was refused
   return {};
 }
 
@@ -301,6 +305,7 @@ Result<void> Devices::Delete(const std::string& email, std::int64_t id) {
   if (subId.empty()) return FailAs(db::NotFound, "client has no subscription id");
   if (!TRY(database_.Execute("DELETE FROM client_hwids WHERE sub_id = ? AND id = ?", subId, id)))
     return FailAs(db::NotFound, "device not found");
+  hasRefusalNews_ = true;  // there is room for whoever was refused
   return {};
 }
 

@@ -83,6 +83,10 @@ class Devices {
   // if there are none.
   Result<std::map<std::string, DeviceRefusals>> RefusalsOf(const std::vector<std::string>& subIds);
 
+  // Returns whether answers of RefusalsOf may have changed since the last call. Apps that are refused again
+  // change none.
+  bool TakeRefusalNews() { return hasRefusalNews_.exchange(false); }
+
   // Stores the devices that were seen since the last call, in one transaction. Logs a failure, after which
   // the next call tries again. For one thread at a time.
   void StoreSightings();
@@ -130,6 +134,7 @@ class Devices {
   Sightings storing_ GUARDED_BY(mutex_);  // by the running StoreSightings
   std::map<std::string, std::map<std::string, UnixMs>> refusals_
       GUARDED_BY(mutex_);  // the latest, by subscription id and hash
+  std::atomic<bool> hasRefusalNews_ = false;
   std::atomic<std::uint64_t> rounds_ = 0;  // how often StoreSightings has ended
   bool hasFailed_ = false;  // the latest StoreSightings
 };

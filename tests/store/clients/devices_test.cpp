@@ -103,6 +103,24 @@ TEST_P(DevicesTest, ARefusalIsTrueUntilTheDeviceGetsItsPlace) {
   EXPECT_EQ(Refused(), ",,");
 }
 
+TEST_P(DevicesTest, AppsThatAskAgainAndAgainAreNoNews) {
+  Limit("a", 1);
+  Enter("old phone");
+  EXPECT_FALSE(Devices->TakeRefusalNews());
+  for (const char* app : {"new phone", "none"}) {  // too short for a device
+    Enter(app);
+    EXPECT_TRUE(Devices->TakeRefusalNews()) << app;
+    Enter(app);
+    EXPECT_FALSE(Devices->TakeRefusalNews()) << app;
+  }
+  ASSERT_TRUE(Devices->DeleteAll("a"));
+  EXPECT_TRUE(Devices->TakeRefusalNews()) << "the new phone may return";
+  Enter("new phone");
+  EXPECT_TRUE(Devices->TakeRefusalNews()) << "it has";
+  Enter("new phone");
+  EXPECT_FALSE(Devices->TakeRefusalNews());
+}
+
 TEST_P(DevicesTest, AnAppThatNamesNoDeviceIsToldOfUntilHeUsesAnother) {
   Enter("");
   EXPECT_EQ(Refused(), ",,");
