@@ -81,15 +81,25 @@ void Timekeeper::look() {
 bool Timekeeper::hasJumped() const { return trusted_.Up != 0 || now_.Time < trusted_.At(now_.Up); }
 
 // A note is "BOOT UP TRUSTED_TIME TRUSTED_UP", and in doubt also "OTHER_TIME OTHER_UP".
+//
+// In a container, the service may see another boot id than a command that wrote the note. So if both clocks
+// still agree with it, the machine hasn't been restarted: that would have cost time.
 void Timekeeper::recall() {
   const std::vector<std::string> words = Split(Trim(ReadFile(path_).value_or("")), ' ');
   std::vector<UnixMs> numbers;
   for (std::size_t i = 1; i < words.size(); ++i) numbers.push_back(ParseInteger(words[i]).value_or(0));
   if (numbers.size() != 3 && numbers.size() != 5) return;
-  const bool isSameBoot = words[0] == clocks_.Boot && numbers[0] <= now_.Up;
-  trusted_ = {numbers[1], numbers[2]};
-  if (!isSameBoot) trusted_ = {trusted_.At(numbers[0]), 0};
-  else if (numbers.size() == 5) other_ = {numbers[3], numbers[4]};
+  const Line trusted{numbers[1], numbers[2]};
+  const Line latest = numbers.size() == 5 ? Line{numbers[3], numbers[4]} : trusted;
+  const bool mayBeSameBoot = numbers[0] <= now_.Up;
+  if (mayBeSameBoot && (words[0] == clocks_.Boot || isOn(latest) || isOn(trusted))) {
+    trusted_ = trusted;
+    if (latest != trusted) other_ = latest;
+    return;
+  }
+  // As long as the machine is up, at least, has passed since the note. If that may be of the same boot, only
+  // the difference has.
+  trusted_ = {trusted.At(mayBeSameBoot ? 0 : numbers[0]), 0};
 }
 
 // Overwrites the file in place, as a full disk has no room for another one. Without a note, a start of the

@@ -35,12 +35,20 @@ class TimekeeperTest : public testing::Test {
     start();
   }
 
-  void RestartMachine(UnixMs off) {
+  void RestartMachine(UnixMs off, UnixMs up = 20 * second) {
     keeper_.reset();
     now_ += off;
-    up_ = 20 * second;
+    up_ = up;
     ++boots_;
     start();
+  }
+
+  // Stops the panel, runs a command that sees another boot id, as in a container, and sets the clock.
+  void RestartPanelAroundCommand(UnixMs wrongBy) {
+    keeper_.reset();
+    Timekeeper(Path(), clocks("boot-of-the-command")).Look();
+    SetClock(wrongBy);
+    RestartPanel();
   }
 
   // What the panel takes for possible, in seconds from the true time: "0" or "-60 to 0".
@@ -59,11 +67,11 @@ class TimekeeperTest : public testing::Test {
   std::string Path() const { return folder_.Path() + "/clock"; }
 
  private:
-  void start() {
-    keeper_.emplace(Path(), Timekeeper::Clocks{.TimeOfDay = [this] { return now_ + wrongBy_; },
-                                               .SinceBoot = [this] { return up_; },
-                                               .Boot = "boot-" + std::to_string(boots_)});
+  Timekeeper::Clocks clocks(const std::string& boot) {
+    return {
+        .TimeOfDay = [this] { return now_ + wrongBy_; }, .SinceBoot = [this] { return up_; }, .Boot = boot};
   }
+  void start() { keeper_.emplace(Path(), clocks("boot-" + std::to_string(boots_))); }
 
   const test::TemporaryFolder folder_;
   UnixMs now_ = 1'800'000'000'000;
@@ -173,6 +181,29 @@ TEST_F(TimekeeperTest, AMachineWithoutABatteryIsNotBelievedBeforeTheNetworkHasSe
   Pass(25 * second);
   SetClock(0);
   EXPECT_EQ(Known(), "-3580 to 0");
+  Pass(5 * minute);
+  EXPECT_EQ(Known(), "0");
+}
+
+TEST_F(TimekeeperTest, InAContainerACommandChangesNothing) {
+  Pass(100 * day);
+  RestartPanelAroundCommand(0);
+  EXPECT_EQ(Known(), "0");
+
+  RestartPanelAroundCommand(400 * day);  // its panel must not end whoever has paid for a month
+  EXPECT_EQ(Known(), fmt::format("0 to {}", 400 * day / second));
+  Pass(4 * minute);
+  RestartPanelAroundCommand(400 * day);
+  EXPECT_EQ(Known(), fmt::format("0 to {}", 400 * day / second));
+  Pass(minute);
+  EXPECT_EQ(Known(), fmt::format("{}", 400 * day / second));
+}
+
+TEST_F(TimekeeperTest, APanelThatIsStartedLongAfterItsMachineIsStillInDoubt) {
+  Pass(hour);
+  RestartMachine(7 * day, 3 * hour);
+  EXPECT_EQ(Known(), fmt::format("{} to 0", (hour - 7 * day) / second));
+  EXPECT_FALSE(HasJumped());
   Pass(5 * minute);
   EXPECT_EQ(Known(), "0");
 }
