@@ -1,6 +1,6 @@
 #include "host/remote_documents.h"
 
-#include "base/time/time.h"
+#include "base/text/text.h"
 
 namespace host {
 namespace {
@@ -12,6 +12,7 @@ constexpr std::size_t largest = 1 << 20;
 constexpr std::chrono::milliseconds keptFor = 1h;
 constexpr std::chrono::milliseconds failureKeptFor = 10min;
 constexpr int mostWaiting = 4;
+constexpr std::size_t longestMargin = 1 << 10;  // white space before the first tag
 
 }  // namespace
 
@@ -50,7 +51,14 @@ Result<std::string> RemoteDocuments::fetchNow(const Context& context, const std:
   if (proxy_) request.Proxy = proxy_();
   net::Response response = TRY(client_.Send(context, request));
   if (response.Status != 200) return Fail("HTTP {}", response.Status);
+  TRY(RefuseWebPage(response));
   return std::move(response.Body);
+}
+
+// A server may name the wrong type for a file, so the content tells.
+Result<void> RefuseWebPage(const net::Response& response) {
+  if (response.Status != 200 || !Trim(response.Body.substr(0, longestMargin)).starts_with('<')) return {};
+  return Fail("another page has answered, as in networks that ask for a login first");
 }
 
 }  // namespace host

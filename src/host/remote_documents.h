@@ -44,4 +44,7 @@ class RemoteDocuments {
   Tasks tasks_;  // last, as they use all the rest
 };
 
+// Fails if a web page has come in place of a file, as in networks that ask for a login first.
+Result<void> RefuseWebPage(const net::Response& response);
+
 }  // namespace host

@@ -61,6 +61,9 @@ TEST_P(PanelUpdateTest, ComparesReleasesByNumberAndBuildsByCommit) {
       {"dev+0123abcd", true, R"({"dev":{"commit":"99"}})", true},
       {"3.9.1", true, R"({"dev":{"commit":"99"}})", true},
   };
+  source_.Serve("/login", "<html>Your room number?</html>");
+  EXPECT_EQ(Open({.Releases = source_.Url("/login")})->GetUpdateInfo({}).error().Text,
+            "another page has answered, as in networks that ask for a login first");
   int page = 0;
   for (const auto& [version, development, latest, available] : cases) {
     const std::string path = fmt::format("/{}", ++page);

@@ -5,6 +5,7 @@
 #include "base/encoding/encoding.h"
 #include "base/encoding/hash.h"
 #include "base/text/text.h"
+#include "host/remote_documents.h"
 
 namespace host {
 namespace {
@@ -32,7 +33,9 @@ Result<net::Response> Downloads::Send(const Context& context, net::Request reque
   request.Proxy = proxy_();
   request.AllowPrivate = true;
   request.StallTime = options_.StallTime;
-  return client_.Send(context, std::move(request));
+  net::Response response = TRY(client_.Send(context, std::move(request)));
+  TRY(RefuseWebPage(response));
+  return response;
 }
 
 Result<std::string> Downloads::FetchDigests(const Context& context, const std::string& url) const {

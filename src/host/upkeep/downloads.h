@@ -28,7 +28,7 @@ class Downloads {
   // `name` is "owner/repository".
   std::string RepositoryUrl(std::string_view name) const;
 
-  // Like HttpClient::Send. Fails with Expired if the transfer stalls.
+  // Like HttpClient::Send. Fails with Expired if the transfer stalls, and if a web page comes in its place.
   Result<net::Response> Send(const Context& context, net::Request request) const;
 
   // Returns the first 64 KiB of a file of digests. Fails for any status but 200.

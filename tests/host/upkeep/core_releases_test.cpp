@@ -48,6 +48,8 @@ TEST_F(CoreReleasesTest, ListsTheVersionsThatThePanelWorksWith) {
   const std::pair<std::string, const char*> refusals[] = {
       {HttpAnswer(R"({"message": "rate limit"})", "403 Forbidden"), "GitHub API error: rate limit"},
       {HttpAnswer("<html>", "502 Bad Gateway"), "GitHub API returned status 502: Bad Gateway"},
+      {HttpAnswer("\r\n<!DOCTYPE html><h1>Your room number?</h1>"),
+       "another page has answered, as in networks that ask for a login first"},
       {HttpAnswer("{}"), "the list of releases is not a JSON array"},
   };
   for (const auto& [response, error] : refusals) {
