@@ -116,6 +116,21 @@ Scheduler::Job payDebts(Panel& panel) {
   };
 }
 
+// The first try is at once, and the longest pause between two is ten minutes.
+Scheduler::Job missingGeofile(wiring::Wings& wings) {
+  return [&wings, tries = std::make_shared<core::Backoff>(1, 60)](const Context& context) {
+    const core::Health health = wings.Core.Xray.GetHealth();
+    std::string complaints = health.Failure + "\n" + health.HeldBack;
+    for (const core::RefusedPart& inbound : health.LeftOut) complaints += "\n" + inbound.Reason;
+    const std::string file = host::MissingGeofile(wings.Upkeep.InstalledCore.GeodataFolder, complaints);
+    if (file.empty()) return tries->Reset();
+    if (!tries->IsDue()) return;
+    logger::Info("The core lacks {}, which is downloaded now", file);
+    const auto fetched = wings.Upkeep.Geofiles.FetchMissing(context, file);
+    if (!logger::WarnIfFailed(fetched, "{} is not downloaded", file)) tries->Reset();
+  };
+}
+
 Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
   return [&wings](const Context& context) {
     if (wings.Core.Hosts.Refresh(context))
@@ -232,6 +247,7 @@ std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notif
       {.Name = "answers of the core",
        .Schedule = "@every 5s",
        .Run = [&wings](const Context&) { wings.Core.Xray.CheckAnswer(); }},
+      {.Name = "missing geofile", .Schedule = "@every 10s", .Run = missingGeofile(wings)},
       {.Name = "names that lead here", .Schedule = "@every 10s", .Run = namesThatLeadHere(wings)},
       {.Name = "core traffic",
        .Schedule = "@every 5s",

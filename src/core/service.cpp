@@ -58,16 +58,18 @@ XrayService::XrayService(const Environment& environment, Loader& loader, Hooks h
              .GetMemory = hooks_.GetMemory,
              .GetProcessorTimes = hooks_.GetProcessorTimes,
              .FindPeople = hooks_.FindPeople}),
-      starter_(
-          {.Environment = environment_,
-           .Loader = loader_,
-           .Latest = latest_,
-           .Counters = counters_,
-           .Online = online_,
-           .Troubles = troubles_,
-           .Owed = owed_,
-           .LastServed = lastServed_},
-          {.GetConfigWith = hooks_.GetConfigWith, .Starting = hooks_.Starting, .Crashed = hooks_.Crashed}),
+      starter_({.Environment = environment_,
+                .Loader = loader_,
+                .Latest = latest_,
+                .Counters = counters_,
+                .Online = online_,
+                .Troubles = troubles_,
+                .Owed = owed_,
+                .LastServed = lastServed_},
+               {.GetConfigWith = hooks_.GetConfigWith,
+                .IsOnItsWay = hooks_.IsOnItsWay,
+                .Starting = hooks_.Starting,
+                .Crashed = hooks_.Crashed}),
       updater_({.Loader = loader_, .Live = live_, .Starter = starter_, .Owed = owed_}) {}
 
 // The core calls back when it ends, so it ends first.

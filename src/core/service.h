@@ -43,6 +43,9 @@ class XrayService {
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith =
         [](const std::string&) -> Result<Config> { return Fail("there is no other template"); };
 
+    // Whether the panel fetches what the core lacks by its own words. It then calls RestartXray again.
+    std::function<bool(const std::string& complaint)> IsOnItsWay = [](auto&) { return false; };
+
     // Returns the ids of the traffic rows of those clients that have one.
     std::function<Result<People>(const std::vector<std::string>& emails)> FindPeople =
         [](auto&) -> Result<People> { return People(); };
@@ -74,8 +77,9 @@ class XrayService {
   //
   // An inbound that doesn't run yet and can't start is left out, which is no failure. If anything else
   // wouldn't start, the call fails and the configuration is held back: a running core keeps the one that it
-  // has, and one that is down is started with the last template that ran. Either way it serves only the
-  // clients that are still stored and enabled. PayDebts keeps trying the whole configuration.
+  // has, and one that is down is started with the last template that ran, or with the default one while a
+  // file is on its way. Each serves only the clients that are still stored and enabled. PayDebts keeps trying
+  // the whole configuration.
   Result<void> RestartXray(Force force);
 
   // For somebody who has stored something and waits for the outcome: like RestartXray(Force::No), but a core

@@ -6,6 +6,7 @@
 #include "core/program/executable.h"
 #include "core/program/log_section.h"
 #include "core/trial/start.h"
+#include "model/panel/xray_template.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -179,11 +180,15 @@ Result<void> Starter::StartWithoutCulprits(const Planning& planning, Config next
 tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const Config* stored,
                                                 const Error& failure) {
   sources_.Troubles.SetFailure(failure.Text);
-  const std::string lastTemplate = ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("");
-  if (!lastTemplate.empty() && (!stored || stored->Template != lastTemplate))
-    if (Result<Config> earlier = hooks_.GetConfigWith(lastTemplate))
-      if (StartWhatCan(planning, *std::move(earlier)) && stored && TestWhole(sources_.Loader, *stored))
-        planning->Unstartable = {stored->Template, failure.Text};
+  const bool isOnItsWay = hooks_.IsOnItsWay(failure.Text);
+  std::vector<std::string> templates = {ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("")};
+  if (isOnItsWay) templates.emplace_back(DefaultXrayTemplate);
+  for (const std::string& text : templates) {
+    if (!IsDown() || text.empty() || (stored && stored->Template == text)) continue;
+    Result<Config> other = hooks_.GetConfigWith(text);
+    if (!other || !StartWhatCan(planning, *std::move(other)) || !stored || isOnItsWay) continue;
+    if (TestWhole(sources_.Loader, *stored)) planning->Unstartable = {stored->Template, failure.Text};
+  }
   if (IsDown() && !stored)
     if (Result<Config> last = sources_.LastServed.Read())
       std::ignore = StartWhatCan(planning, *std::move(last));

@@ -52,6 +52,9 @@ class Starter {
     std::function<Result<Config>(const std::string& configTemplate)> GetConfigWith;
 
     // See XrayService::Hooks.
+    std::function<bool(const std::string& complaint)> IsOnItsWay = [](auto&) { return false; };
+
+    // See XrayService::Hooks.
     std::function<void()> Starting = [] {};
 
     // Called when the core exits unexpectedly. Must not block.
@@ -84,8 +87,9 @@ class Starter {
                                     RefusedInbounds leftOut);
 
   // For a core that is down because `stored` has failed with `failure`, whichever inbounds were left out.
-  // Starts it with the last template that ran. If nothing can be read, so that `stored` is null, with what it
-  // served last. Always returns `failure`, as what is stored doesn't run.
+  // Starts it with the last template that ran, or with the default one until a file has come that is on its
+  // way. If nothing can be read, so that `stored` is null, with what it served last. Always returns
+  // `failure`, as what is stored doesn't run.
   tl::unexpected<Error> StartWithEarlier(const Planning& planning, const Config* stored,
                                          const Error& failure);
 

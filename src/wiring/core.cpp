@@ -4,6 +4,7 @@
 #include "base/text/text.h"
 #include "core/program/executable.h"
 #include "host/machine.h"
+#include "host/upkeep/geofiles.h"
 #include "store/traffic/charge.h"
 
 namespace wiring {
@@ -40,6 +41,8 @@ Core::Core(Storage& storage, Servers& servers, Hooks hooks)
       Xray(storage.Environment, *Loader,
            {.GetXrayConfig = [this] { return Builder.GetXrayConfig(); },
             .GetConfigWith = [this](const std::string& text) { return Builder.GetConfigWith(text); },
+            .IsOnItsWay = [folder = core::GeodataFolder(storage.Environment)](
+                              auto& complaint) { return !host::MissingGeofile(folder, complaint).empty(); },
             .FindPeople = [&storage](auto& emails) { return peopleCalled(storage.Database, emails); },
             .RestartXrayOnClientDisable =
                 [&storage] { return storage.Settings.Get<&AllSetting::RestartXrayOnClientDisable>(); },

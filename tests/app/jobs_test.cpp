@@ -7,6 +7,10 @@
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/logging/logger.h"
+#include "core/program/executable.h"
+#include "host/upkeep/mirror_fixture.h"
+#include "model/panel/xray_template.h"
+#include "support/json.h"
 #include "support/standin_core.h"
 #include "web/hub.h"
 #include "wiring/notify.h"
@@ -45,6 +49,43 @@ TEST_P(JobsTest, ACoreThatHasJustStartedLacksNothing) {
     if (line.contains("from here on")) break;
     EXPECT_THAT(line, testing::Not(testing::HasSubstr("the core may lack")));
   }
+}
+
+// After a move, the core is installed beside a database whose rules need more than it brings.
+TEST_P(JobsTest, ARuleWhoseListIsMissingHoldsNobodyUpUntilTheListIsFetched) {
+  test::Mirror mirror;
+  auto variables = FreshVariables();
+  const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host;
+  app::Panel& panel = *StartPanel(variables).Panel;
+  core::XrayService& xray = panel.Wings.Core.Xray;
+  const auto moveWith = [&](const std::string& list) -> bool {
+    json::value config = test::Json(DefaultXrayTemplate);
+    config.at_pointer("/routing/rules")
+        .as_array()
+        .push_back({{"type", "field"}, {"ip", json::array{list}}, {"outboundTag", "blocked"}});
+    EXPECT_TRUE(panel.Wings.Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
+    std::ignore = xray.StopXray();
+    std::filesystem::remove(core::GetLastTemplatePath(panel.Wings.Storage.Environment));
+    return panel.Wings.Upkeep.InstalledCore.Restart().has_value();  // as after an install and an import
+  };
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
+  const auto fetch = [&] {
+    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
+      if (job.Name == "missing geofile") job.Run(Context());
+  };
+
+  EXPECT_FALSE(moveWith("ext:mine.dat:ir"));  // which nobody can fetch
+  EXPECT_FALSE(xray.IsXrayRunning());
+  EXPECT_TRUE(moveWith("ext:geoip_IR.dat:ir"));
+  EXPECT_TRUE(xray.IsXrayRunning());
+  fetch();
+  EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
+  mirror.PublishGeofile("Chocolate4U/Iran-v2ray-rules", "geoip.dat", "\n\2ir");
+  fetch();
+  EXPECT_EQ(xray.GetHeldBackConfig(), "");
+  EXPECT_THAT(xray.CurrentProcess()->GetConfig()->RouterConfig.Text, testing::HasSubstr("geoip_IR.dat"));
 }
 
 TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {

@@ -142,11 +142,20 @@ class Staging {
   const std::string stagedIn_;
 };
 
+// Whether somebody else has installed this release since the download began.
+bool isInstalled(const StagedGeofile& file) {
+  struct stat staged {
+  }, installed{};
+  return ::stat(file.StagePath.c_str(), &staged) == 0 && ::stat(file.DestPath.c_str(), &installed) == 0 &&
+         staged.st_mtime == installed.st_mtime && staged.st_size == installed.st_size;
+}
+
 // Adds a message to `failures` for each step that fails.
-void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const std::string& stagedIn,
+void install(InstalledCore& core, std::vector<StagedGeofile> files, const std::string& stagedIn,
              std::vector<std::string>& failures) {
-  if (files.empty()) return;
   const LockGuard turn(core.Turn);
+  std::erase_if(files, isInstalled);
+  if (files.empty()) return;
   // A configuration that is held back already may need these files, and others that are still missing.
   const bool mustStart = core.Running() && core.Reconcile();
   Replacement replacement(core, stagedIn);
@@ -175,6 +184,13 @@ std::span<const Field> GeodataSource::Fields() {
 bool IsValidGeofileName(std::string_view name) {
   const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '_' || c == '-'; };
   return name.ends_with(".dat") && name != ".dat" && !name.contains("..") && std::ranges::all_of(name, fits);
+}
+
+std::string MissingGeofile(const std::string& folder, std::string_view complaint) {
+  for (const std::string_view word : WordsOf(complaint))
+    for (const GeofileEntry& entry : geofileSources)
+      if (word == entry.FileName && !Exists(fmt::format("{}/{}", folder, word))) return entry.FileName;
+  return "";
 }
 
 Result<std::string> ParseGeofileDigest(std::string_view text, std::string_view asset) {
@@ -212,8 +228,21 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
     if (staged) files.insert(files.end(), staged->begin(), staged->end());
     else failures.push_back(staged.error().Text);
   }
-  install(core_, files, folder.Path(), failures);
+  install(core_, std::move(files), folder.Path(), failures);
   if (!failures.empty()) return Fail("{}", Join(failures, "\r\n"));
+  return {};
+}
+
+Result<void> Geofiles::FetchMissing(const Context& context, const std::string& fileName) {
+  const auto entry = std::ranges::find(geofileSources, fileName, &GeofileEntry::FileName);
+  if (entry == std::end(geofileSources)) return Fail("{} has no known source", Quoted(fileName));
+  const auto folder = TRY(createStagingFolder(core_.GeodataFolder));
+  const Staging staging(context, downloads_, core_.GeodataFolder, folder.Path());
+  const auto staged = TRY(staging.StageGeofileRelease({*entry}));
+  const LockGuard turn(core_.Turn);
+  for (const StagedGeofile& file : staged)
+    if (!Exists(file.DestPath)) TRY(Replacement(core_, folder.Path()).Install(file.StagePath, file.DestPath));
+  std::ignore = core_.Reconcile();  // it may lack another one, which the core's status tells
   return {};
 }
 

@@ -28,6 +28,10 @@ class Geofiles {
   // has a line for each failure. The context ends only the downloads.
   Result<void> UpdateGeofile(const Context& context, const std::string& fileName);
 
+  // Downloads a known file that isn't there, and has the core try what is stored again. A stopped core stays
+  // stopped. Fails only if the file is still missing.
+  Result<void> FetchMissing(const Context& context, const std::string& fileName);
+
   // Undoes the unfinished update of a panel that was killed. Call it before the first UpdateGeofile.
   void RemoveLeftovers() const;
 
@@ -38,6 +42,9 @@ class Geofiles {
 
 // Whether this is the plain name of a ".dat" file, without any path.
 bool IsValidGeofileName(std::string_view name);
+
+// Returns which of the known files the core asks for in these words and is not in its folder, or "".
+std::string MissingGeofile(const std::string& folder, std::string_view complaint);
 
 // Returns the digest that the output of sha256sum gives for the file `asset`, in lower case.
 Result<std::string> ParseGeofileDigest(std::string_view text, std::string_view asset);

@@ -1,5 +1,7 @@
 #include "host/upkeep/geofiles.h"
 
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "base/files/files.h"
@@ -129,6 +131,34 @@ TEST_F(GeofilesTest, ABadDownloadOrAFullDiskChangesNothing) {
   EXPECT_THAT(error, HasSubstr("File too large"));
   EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip.dat", "old"}}));
   EXPECT_EQ(restarts, 0);
+}
+
+TEST_F(GeofilesTest, WhoeverDownloadsBesideAnotherDoesNotRestartTheCoreOnceMore) {
+  std::unique_lock turn(core.Turn);  // nobody can install anything yet
+  const auto update = [this] { return Update("geoip_IR.dat"); };
+  auto one = std::async(std::launch::async, update), other = std::async(std::launch::async, update);
+  while (mirror.Requests() < 10)
+    std::this_thread::yield();  // for the tag, the file and its digest, with redirects
+  turn.unlock();
+  EXPECT_EQ(one.get() + other.get(), "");
+  EXPECT_EQ(restarts, 1);
+}
+
+TEST_F(GeofilesTest, WhatTheCoreLacksComesWithoutARestart) {
+  const std::pair<const char*, const char*> complaints[] = {
+      {"illegal ip rule: ext:geoip_IR.dat:ir > failed to open geoip_IR.dat > stat /bin/geoip_IR.dat: no such",
+       "geoip_IR.dat"},
+      {"failed to open my-geoip.dat > stat /bin/my-geoip.dat: no such file", ""},
+      {"failed to listen", ""},
+  };
+  for (const auto& [words, missing] : complaints)
+    EXPECT_EQ(host::MissingGeofile(data.Path(), words), missing) << words;
+
+  reconciled = Fail("failed to open geosite_RU.dat");
+  EXPECT_TRUE(geofiles.FetchMissing({}, "geoip_IR.dat"));
+  EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip_IR.dat", "ip ir"}}));
+  EXPECT_EQ(host::MissingGeofile(data.Path(), complaints[0].first), "");
+  EXPECT_EQ(restarts, 0) << "the operator may have stopped the core";
 }
 
 TEST_F(GeofilesTest, WithoutACoreNothingIsStarted) {

@@ -6,14 +6,14 @@ import { nameOf } from './inbounds'
 import { live } from './live.svelte'
 import { Polled } from './polled.svelte'
 import { installing } from './releases'
-import { stepsOf, takenPort } from './steps'
+import { heldBackBy, stepsOf, takenPort } from './steps'
 import type { InboundOption, Status } from './types'
 
 /**
- * An "outdated" core runs on with the configuration that it had; a "partial" one runs without some inbounds, and one
- * with "detours" without some outbounds.
+ * An "outdated" core runs on with the configuration that it had, and so may one that is "awaiting" a data file; a
+ * "partial" one runs without some inbounds, and one with "detours" without some outbounds.
  */
-type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'partial' | 'detours'
+type Trouble = 'missing' | 'error' | 'stop' | 'outdated' | 'awaiting' | 'partial' | 'detours'
 
 export interface Complaint {
   /** The inbounds that the message is about; maybe none. */
@@ -79,7 +79,7 @@ class Core {
   trouble = $derived.by((): Trouble | undefined => {
     if (this.missingFile) return 'missing'
     if (this.#xray?.state !== 'running') return this.#xray?.state
-    if (this.message) return 'outdated'
+    if (this.message) return heldBackBy(this.message)
     if (this.#leftOut.length) return 'partial'
     return this.#detours.length ? 'detours' : undefined
   })

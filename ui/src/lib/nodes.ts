@@ -3,7 +3,7 @@ import { api, causeIn } from './api'
 import { count, fromNow, moment } from './format.svelte'
 import { t } from './i18n.svelte'
 import { live } from './live.svelte'
-import { coreWordsOf, takenPort } from './steps'
+import { coreWordsOf, heldBackBy, takenPort } from './steps'
 import type { Inbound, Node } from './types'
 
 export const loadNodes = async () => (live.nodes = (await api.get<Node[] | null>('nodes/list')) ?? [])
@@ -38,7 +38,7 @@ function coreTroublesOf({ xrayState, xrayError: reason }: Node): NodeTrouble[] {
   if (xrayState !== 'running') return [{ text: t('node.coreDown'), reason, isDown: true }]
   if (!reason) return []
   const [, part] = /^left out: (inbound|outbound) /.exec(reason) ?? []
-  const trouble = part === 'inbound' ? 'partial' : part ? 'detours' : 'outdated'
+  const trouble = part === 'inbound' ? 'partial' : part ? 'detours' : heldBackBy(reason)
   return [{ text: t(`core.trouble.${trouble}`), reason: reason.replace(/^left out: /, '') }]
 }
 

@@ -21,3 +21,10 @@ export function takenPort(reason: string) {
   const port = /:(\d+)(?: \(\w+\)|: bind)?: address already in use/i.exec(reason)?.[1]
   return port && t('port.busy', { value: port })
 }
+
+/**
+ * The trouble of a core that runs without the stored configuration, for this reason: it awaits a data file that the
+ * panel fetches, or its configuration is outdated.
+ */
+export const heldBackBy = (reason: string) =>
+  /failed to open geo(ip|site)(_IR|_RU)?\.dat\b/.test(reason) ? 'awaiting' : 'outdated'
