@@ -208,6 +208,8 @@ Scheduler::Job whoLeads(Panel& panel, wiring::Notify& notify) {
   return [&panel, &notify, known](const Context& context) {
     wiring::Wings& wings = panel.Wings;
     wings.Runtime.Leadership.Look();
+    // No node is read until this panel leads, so what people have paid for may be missing for longer.
+    if (wings.Runtime.Leadership.MayLeadSoon()) wings.Nodes.TrafficSyncJob.ExpectReports();
     const std::string contested = known->HasAsked ? "" : wings.Nodes.Copies.Trouble();
     if (!contested.empty()) panel.Publish({.Type = "panel.copy", .Source = contested});
     known->HasAsked |= !contested.empty();

@@ -432,6 +432,48 @@ TEST_P(MovingTest, TheLatestThatAnyNodeKnowsOfAClientCountsWhicheverReportsFirst
   }
 }
 
+// Their line was bad when the backup was made, so the new server hears of its nodes only after a while.
+TEST_P(MovingTest, AnOrderWaitsForWhatTheNodesKnowAsLongAsTheNewServerMayNotAskThem) {
+  const UnixMs now = SystemClock();
+  addClients("paid", now + day);
+  settle(*master_);
+  ASSERT_TRUE(master().Storage.Database.Execute("UPDATE nodes SET status = 'offline'"));
+  const std::string backup = backUp(*master_);
+  settle(*master_);
+  call(*master_, "/clients/bulkAdjust", {{"emails", named({"paid"})}, {"addDays", 365}});
+  settle(*master_);
+  master_->Panel.reset();
+
+  RunningPanel& spare = StartPanel(On(GetParam()));
+  restoreOnThePage(spare, backup, master_->Authorization);
+  for (const std::int64_t id : ids_) probe(spare, id);
+  app::Panel& panel = *spare.Panel;
+  web::Hub hub(panel.Wings.Storage.Now);
+  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
+  const std::vector<app::PeriodicJob> jobs = app::PeriodicJobs(panel, hub, notify);
+  std::ranges::find(jobs, "who leads the nodes", &app::PeriodicJob::Name)->Run(Context());
+  ASSERT_EQ(leadOf(spare), "waits");
+  EXPECT_FALSE(panel.Wings.Nodes.TrafficSyncJob.HasReports());
+
+  const std::string order = "POST /panel/api/clients/bulkAdjust";
+  const std::string headers =
+      spare.Authorization + "Content-Type: application/json\r\nIdempotency-Key: order-4711\r\n";
+  const std::string body = CompactJson(json::object{{"emails", named({"paid"})}, {"addDays", 30}});
+  test::Line impatient(spare.Port);
+  impatient.Send(fmt::format("{} HTTP/1.1\r\nHost: panel\r\n{}Content-Length: {}\r\n\r\n{}", order, headers,
+                             body.size(), body));
+  const auto repeated =
+      std::async(std::launch::async, [&] { return test::Ask(spare.Port, order, headers, body); });
+  impatient.Close();
+  ASSERT_TRUE(panel.Wings.Runtime.Leadership.TakeOver());
+  while (repeated.wait_for(10ms) != std::future_status::ready)
+    panel.Wings.Nodes.TrafficSyncJob.Run(Context());
+  settle(spare);
+  for (const RunningPanel* one : std::array<const RunningPanel*, 3>{&spare, node_, second_})
+    EXPECT_THAT(column(*one, "SELECT DISTINCT '' || expiry_time FROM clients"),
+                ElementsAreArray({std::to_string(now + (1 + 365 + 30) * day)}));
+}
+
 TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   const test::SmallServer outside([](test::Peer& peer) {
     while (peer.ReadRequest()) peer.Write(test::HttpAnswer("{}"));

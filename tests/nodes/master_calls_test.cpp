@@ -94,8 +94,10 @@ TEST_P(MasterCallsTest, ARestoredPanelTakesOverOnceTheOldOneIsSilentAndKeepsThat
   new_->CopyFrom(*old_, Lead::Waits);
   live(8, {new_.get()});
   new_->Expect("waits");
+  EXPECT_TRUE(new_->Leadership->MayLeadSoon());
   live(5, {new_.get()});
   new_->Expect("");
+  EXPECT_FALSE(new_->Leadership->MayLeadSoon());
   for (int password = 0; password < 3; ++password) ASSERT_TRUE(store::AddSecret(new_->Database));
   live(7 * 24, {new_.get()});
 
@@ -107,6 +109,7 @@ TEST_P(MasterCallsTest, ARestoredPanelTakesOverOnceTheOldOneIsSilentAndKeepsThat
   }
   new_->Expect("");
   old_->Expect("replaced");
+  EXPECT_FALSE(old_->Leadership->MayLeadSoon()) << "orders would wait for ever";
 
   ASSERT_TRUE(old_->Leadership->TakeOver());  // the operator moves back
   live(15, {old_.get(), new_.get()});
@@ -185,6 +188,7 @@ TEST_P(MasterCallsTest, ARestoredPanelThatReachesNoNodeLeavesThemToTheOldOneOnce
   isReached_ = true;
   live(1, {old_.get(), new_.get()});
   EXPECT_FALSE(new_->Leadership->Leads()) << "before it could change anything there";
+  EXPECT_TRUE(new_->Leadership->MayLeadSoon());
   live(15, {old_.get(), new_.get()});
   new_->Expect("rests");
   old_->Expect("");

@@ -131,14 +131,17 @@ bool NodeTrafficSyncJob::AwaitReports(const Context& context) {
   UniqueLock lock(mutex_);
   if (callers_ == mostCallers) return false;
   ++callers_;
-  done_.wait_until(lock, expectedUntil_,
-                   [&]() REQUIRES(mutex_) { return expected_.empty() || context.Ended(); });
+  while (!hasReports() && !context.Ended()) done_.wait_until(lock, expectedUntil_);  // which may move
   --callers_;
   return !context.Ended();
 }
 
 bool NodeTrafficSyncJob::HasReports() {
   const LockGuard lock(mutex_);
+  return hasReports();
+}
+
+bool NodeTrafficSyncJob::hasReports() const {
   return expected_.empty() || std::chrono::steady_clock::now() >= expectedUntil_;
 }
 

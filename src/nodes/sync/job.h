@@ -35,10 +35,10 @@ class NodeTrafficSyncJob {
   std::optional<NodeTrafficNews> Run(const Context& context);
 
   // Has this panel wait for a report of each node, as after a start: until then, it may go on with an older
-  // copy of its database without knowing.
+  // copy of its database without knowing. Call it again to wait for longer.
   void ExpectReports();
 
-  // Whether they have come, or fourteen seconds are over.
+  // Whether they have come, or fourteen seconds are over since the latest call.
   bool HasReports();
 
   // Returns once HasReports does. Returns false if the context ends before, or if many wait already, as
@@ -56,6 +56,7 @@ class NodeTrafficSyncJob {
 
   std::vector<std::int64_t> begin(const std::vector<Node>& nodes);
   void work(const Context& context);
+  bool hasReports() const REQUIRES(mutex_);
   NodeSync::Outcome synchronize(const Context& context, const Turn& turn);
   void enforceLimits();
   std::optional<std::vector<core::Traffic>> takeSpeeds();

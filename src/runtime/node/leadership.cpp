@@ -142,6 +142,11 @@ bool Leadership::hasAsked() const {
 
 bool Leadership::IsReady() const { return Leads() && hasAsked(); }
 
+bool Leadership::MayLeadSoon() const {
+  const auto own = standing();
+  return own && wantsLead(own->Lead) && !Leads();
+}
+
 std::string Leadership::Claim(std::int64_t nodeId) const {
   const auto own = standing();
   if (!own || !wantsLead(own->Lead)) return "";

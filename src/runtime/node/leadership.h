@@ -26,6 +26,9 @@ class Leadership {
   // nodes and people alone until then, which takes some seconds at most.
   bool IsReady() const;
 
+  // Whether it may lead soon: it waits to know whether another panel is alive, for half a minute at most.
+  bool MayLeadSoon() const;
+
   // Returns what this panel sends the node as ClaimHeader; "" if it has nothing to claim.
   std::string Claim(std::int64_t nodeId) const;
 
