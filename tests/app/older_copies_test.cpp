@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "db/sqlite_files.h"
 #include "store/nodes/data_id.h"
+#include "store/panel/lead.h"
 #include "support/ports.h"
 
 namespace {
@@ -96,6 +97,18 @@ class OlderCopiesTest : public test::NodePanelsTest {
     Node node = panel.Panel->Wings.Nodes.Registry.GetById(id).value();
     panel.Panel->Wings.Nodes.SyncStates.Fill(node, SystemClock() + day);
     return node.SilentReason;
+  }
+
+  // Goes on with a copy of the master's database, as after the update of a clone, which doesn't know that it
+  // isn't at home.
+  RunningPanel& startTwin() {
+    RunningPanel& twin = StartPanel();
+    const std::string kept = pathOf(*master_) + ".kept";
+    keepCopy(*master_);
+    EXPECT_TRUE(db::Database(db::Sqlite(kept)).Execute("DELETE FROM settings WHERE key = 'leadHome'"));
+    goOnWith(twin, kept);
+    twin.Authorization = master_->Authorization;
+    return twin;
   }
 
   std::int64_t id_ = 0;
@@ -232,16 +245,10 @@ TEST_P(OlderCopiesTest, TwoMastersOfOneNodeKeepTheLatestTerms) {
   }
 }
 
-// As after the update of a clone, which doesn't know that it isn't at home.
 TEST_P(OlderCopiesTest, TwoPanelsWithOneIdentityBothGoOnUntilTheOperatorHasChosen) {
   addClient(*master_, far_, "ann");
   syncOften(*master_, id_);
-  RunningPanel& copy = StartPanel();
-  const std::string kept = pathOf(*master_) + ".kept";
-  keepCopy(*master_);
-  ASSERT_TRUE(db::Database(db::Sqlite(kept)).Execute("DELETE FROM settings WHERE key = 'leadHome'"));
-  goOnWith(copy, kept);
-  copy.Authorization = master_->Authorization;
+  RunningPanel& copy = startTwin();
   const auto live = [&] {
     for (int i = 0; i < 4; ++i) {
       syncOften(copy, id_, 1);
@@ -265,6 +272,35 @@ TEST_P(OlderCopiesTest, TwoPanelsWithOneIdentityBothGoOnUntilTheOperatorHasChose
   call(copy, "/server/stepBack", {});
   live();
   EXPECT_EQ(master().Nodes.Copies.Trouble(), "");
+}
+
+// All nodes report at the same time. The first report shows that there is another panel with the same GUID.
+TEST_P(OlderCopiesTest, APanelThatGetsANewIdentityIsNotTakenForAnOlderCopy) {
+  RunningPanel& second = StartPanel();
+  test::Wire wire(second.Port);
+  const std::int64_t secondId = connect(request(second, wire.Port()));
+  const std::int64_t secondFar = addInbound(*master_, "far2", test::FreePort(), secondId);
+  const auto live = [&](const RunningPanel& panel, const std::string& name) {
+    addClient(panel, far_, name + "1");
+    addClient(panel, secondFar, name + "2");
+    for (const std::int64_t id : {id_, secondId}) syncOften(panel, id);
+  };
+  live(*master_, "ann");
+  RunningPanel& twin = startTwin();
+  live(*master_, "bob");
+  live(twin, "carl");
+
+  std::atomic<bool> isFirst = true;
+  wire.Reported = [&] {
+    if (isFirst.exchange(false)) sync(id_);
+  };
+  const std::string guid = master().Storage.Settings.GetPanelGuid().value();
+  sync(secondId);
+  const std::string next = master().Storage.Settings.GetPanelGuid().value();
+  EXPECT_NE(next, guid);
+  for (const std::int64_t id : {id_, secondId}) syncOften(*master_, id);
+  EXPECT_EQ(master().Storage.Settings.GetPanelGuid().value(), next);
+  EXPECT_EQ(store::GetLead(master().Storage.Database), store::Lead::Leads);
 }
 
 TEST_P(OlderCopiesTest, APushOverwritesNothingThatTheMasterHasNotSeen) {

@@ -68,9 +68,14 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
   report.MayKnowMore = noted.empty();
   const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
+  const bool isMarked = hasMarked(node.Id);
+  // Nodes report at the same time, and another's report may have led to a new GUID. That is read last, as it
+  // is stored before the marks are forgotten.
+  if (TRY(sources_.Settings.GetPanelGuid()) != guid)
+    return Fail("this panel has got a new identity since it asked");
   if (const std::string away = sources_.Leadership.GuidAway(); !away.empty() && guid != away)
     return takeGuid(away);
-  if (older == store::OlderCopy::Here && hasMarked(node.Id)) return takeGuid(NewUuid());
+  if (older == store::OlderCopy::Here && isMarked) return takeGuid(NewUuid());
   if (older == store::OlderCopy::There) return bringUpToDate(node, guid, noted, report);
   if (older == store::OlderCopy::None)
     return report.MayKnowMore ? useOutdatedMarks(context, node, guid, remote, report) : Result<void>();
