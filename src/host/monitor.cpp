@@ -112,6 +112,8 @@ Status Monitor::CurrentStatus() {
     if (!status) return refresh(*machine);
   }
   addCore(*status);  // the sample may predate a stop or start of the core
+  // Masters go by the GUID, and a panel that goes on alone gets another one.
+  if (auto guid = sources_.Settings.GetPanelGuid()) status->PanelGuid = *std::move(guid);
   return *std::move(status);
 }
 

@@ -102,8 +102,8 @@ TEST_P(GoingAloneTest, TheOldServerBecomesANodeOfTheNewOne) {
   restoreOnThePage(spare, backUp(*master_), master_->Authorization);
   call(spare, "/server/takeOver", {});
   call(*master_, "/server/stepBack", {});
+  EXPECT_EQ(leadOf(*master_), "replaced");
   call(*master_, "/server/goOnAlone", {});
-  EXPECT_EQ(leadOf(*master_), "");  // makes its status anew, which tells the GUID that it has now
   const auto served = servedBy(*master_);
 
   const std::int64_t id = connect(spare, request(*master_, master_->Port));
