@@ -1,4 +1,5 @@
 // A master keeps its nodes in step, whatever happens to the panels and to the connections between them.
+#include <future>
 #include <random>
 #include <regex>
 #include <thread>
@@ -179,6 +180,43 @@ TEST_P(NodeSyncTest, AResetOnOneOfTwoMainPanelsCountsOnBoth) {
   }
 }
 
+// One main panel lets him in again on the node and then resets his traffic there. The other one hears from
+// the node in between, and has something to push.
+TEST_P(NodeSyncTest, AResetCountsAlsoOnAMainPanelThatPushesAtThatMoment) {
+  addClient("dave", {addInbound(*master_, "far", test::FreePort(), id_)});
+  call(*master_, "/clients/update/dave", {{"email", "dave"}, {"enable", true}, {"totalGB", 100}});
+  RunningPanel& other = StartPanel();
+  Wire line(node_->Port);
+  const std::int64_t idAtOther = connect(other, request(*node_, line.Port()));
+  const auto settle = [&] {
+    for (int i = 0; i < 3; ++i) {
+      sync(id_);
+      sync(other, idAtOther);
+    }
+  };
+  settle();
+  use(*node_, "dave", 100, 0);
+  settle();
+  wire_->Now = line.Now = Wire::State::CutOff;
+  call(*master_, "/clients/resetTraffic/dave", {});
+  call(other, "/clients/update/dave", {{"email", "dave"}, {"totalGB", 100}, {"limitIp", 3}});
+  wire_->Now = Wire::State::Sound;
+  probe(id_);
+  EXPECT_EQ(reconcile(id_), "");
+  std::atomic<bool> isFirst = true;
+  line.Reported = [&] {
+    if (isFirst.exchange(false)) sync(id_);
+  };
+  line.Now = Wire::State::Sound;
+  probe(other, idAtOther);
+  sync(other, idAtOther);
+  settle();
+  EXPECT_THAT(there("SELECT '' || limit_ip FROM clients"), ElementsAre("3"));
+  for (const RunningPanel* panel : {master_, &other, node_})
+    EXPECT_THAT(column(*panel, "SELECT email || ' ' || up || ' ' || ended_by FROM client_traffics"),
+                ElementsAre("dave 0 "));
+}
+
 TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
   addClient("dave", {addInbound(*master_, "far", test::FreePort(), id_)});
   call(*master_, "/clients/update/dave", {{"email", "dave"}, {"enable", true}, {"totalGB", 100}});
@@ -195,8 +233,11 @@ TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
   settle();
   const char* const state = "SELECT email || ' ' || up || ' ' || ended_by FROM client_traffics";
   EXPECT_THAT(column(*master_, state), ElementsAre("dave 100 quota"));
+  std::promise<void> isReset;
+  wire_->Reported = [reset = isReset.get_future().share()] { reset.wait(); };  // or it hears of the new name
   call(other, "/clients/update/dave", {{"email", "david"}, {"enable", true}, {"totalGB", 100}});
   call(*master_, "/clients/resetTraffic/dave", {});
+  isReset.set_value();
   settle();
   for (const RunningPanel* panel : {master_, &other, node_})
     EXPECT_THAT(column(*panel, state), ElementsAre("david 0 "));

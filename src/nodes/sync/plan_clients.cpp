@@ -199,10 +199,10 @@ bool ClientPlanner::hasBegunAnew(const ClientTraffic& there, const NodeClientTra
 }
 
 // Whether another master has reset the client, or the node's operator: nothing else lowers its counters,
-// except perhaps a push of this panel.
+// except perhaps a push of this panel to an older node, which doesn't date resets.
 bool ClientPlanner::isReset(const ClientTraffic& there, const NodeClientTraffic& baseline) const {
-  const bool hasPushed = context_.Reconciled && context_.Reconciled->HasPushed;
-  return baseline.RowId && !baseline.MayLackReset && !hasPushed && !hasBegunAnew(there, baseline) &&
+  const bool mayBePush = context_.Reconciled && context_.Reconciled->HasPushed && !there.LastReset;
+  return baseline.RowId && !baseline.MayLackReset && !mayBePush && !hasBegunAnew(there, baseline) &&
          haveFallen(there, baseline) && !view_.CountedElsewhere.contains(there.Email);
 }
 
