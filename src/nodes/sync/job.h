@@ -38,7 +38,7 @@ class NodeTrafficSyncJob {
   // copy of its database without knowing. Call it again to wait for longer.
   void ExpectReports();
 
-  // Whether they have come, or fourteen seconds are over since the latest call.
+  // Whether they have come, or fourteen seconds are over since the latest ExpectReports.
   bool HasReports();
 
   // Returns once HasReports does. Returns false if the context ends before, or if many wait already, as
