@@ -164,6 +164,7 @@ void Leadership::Hear(std::int64_t nodeId, std::string_view others) {
   bool mayBeBehind = false;
   {
     const LockGuard lock(mutex_);
+    if (!standing_ || standing_->Term != own->Term) return;  // the operator has decided meanwhile
     life_.Contested.erase(nodeId);
     std::vector<std::string> names;
     for (const std::string& text : Split(others, ',')) {
@@ -237,14 +238,16 @@ Result<void> Leadership::TakeOver() {
   {
     const LockGuard lock(mutex_);
     highest = termOf(life_.HighestRank);
-    life_.ListensUntil = 0;
     life_.Contested.clear();
     life_.IsDecided = true;
   }
-  return change([&](store::Standing& standing) {
+  TRY(change([&](store::Standing& standing) {
     standing.Lead = Lead::Leads;
     standing.Term = std::max(standing.Term, highest) + 1;
-  });
+  }));
+  const LockGuard lock(mutex_);
+  life_.ListensUntil = 0;  // last, as a node may have told of another panel until now
+  return {};
 }
 
 Result<void> Leadership::StepBack() {
