@@ -17,11 +17,15 @@ constexpr int secondsBetweenAttempts = 5;
 
 // Apps refuse a certificate that isn't for the host that they ask for. If it is for the domain, they are sent
 // there, and otherwise they get their subscriptions as before there was a certificate.
-std::string hostOverTls(web::ServerTls& tls, const std::string& domain, const std::string& asked) {
-  const auto [host, port] = SplitHostPort(asked).value_or(HostPort{WithoutBrackets(asked), ""});
-  if (tls.IsFor(std::string(host))) return asked;
-  if (domain.empty() || !tls.IsFor(domain)) return "";
-  return port.empty() ? domain : fmt::format("{}:{}", domain, port);
+std::string hostOverTls(web::ServerTls& tls, const AllSetting& settings, const std::string& asked) {
+  // A request that names no port came to port 80. Unless that is this server's own, a proxy may have 443,
+  // too.
+  const std::string_view usual = settings.SubPort == 80 ? "80" : "";
+  const auto [host, port] = SplitHostPort(asked).value_or(HostPort{WithoutBrackets(asked), usual});
+  std::string name(host);
+  if (!tls.IsFor(name)) name = settings.SubDomain;
+  if (name.empty() || !tls.IsFor(name)) return "";
+  return port.empty() ? Bracketed(name) : fmt::format("{}:{}", Bracketed(name), port);
 }
 
 }  // namespace
@@ -76,8 +80,8 @@ Result<void> Server::serve() {
   tls_.Set(TRY(loadTls({settings.SubCertFile, settings.SubKeyFile, ""})));
   const web::ServerOptions options{
       .Tls = tls_.Get(),
-      .HostOverTls = [tls = tls_.Get(), domain = settings.SubDomain](
-                         const std::string& asked) { return hostOverTls(*tls, domain, asked); },
+      .HostOverTls = [tls = tls_.Get(),
+                      settings](const std::string& asked) { return hostOverTls(*tls, settings, asked); },
       .AnsweredAtOnce = [site](const web::Request& request) { return site->IsAsset(request); },
       .StallLimit = 30s,
   };
@@ -89,8 +93,8 @@ Result<void> Server::serve() {
   return {};
 }
 
-// Returns null for plain HTTP. Links that hold credentials never go that way while a certificate is
-// configured.
+// Returns null for plain HTTP, which is served if no certificate is configured. hostOverTls tells who is
+// answered without TLS all the same.
 Result<std::shared_ptr<web::ServerTls>> Server::loadTls(const web::ServerTls::Files& files) const {
   if (files.Certificate.empty() && files.Key.empty()) return nullptr;
   return web::ServerTls::LoadOrStandIn(files, clock_, tls_.Get());

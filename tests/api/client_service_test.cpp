@@ -331,17 +331,20 @@ TEST_P(ToldServiceTest, AppsTellItInTheLanguageOfTheBots) {
 
 TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
   constexpr UnixMs hour = 3'600'000;
-  const std::int64_t web = addInbound("web", 0), other = addInbound("other", 0);
-  const auto edit = [&](const json::object& changes) {
-    json::object inbound = Get(fmt::format("/inbounds/get/{}", web)).at("obj").as_object();
+  const std::int64_t web = addInbound("web", 0), other = addInbound("other", 0),
+                     spare = addInbound("spare", 0);
+  const auto edit = [&](std::int64_t id, const json::object& changes) {
+    json::object inbound = Get(fmt::format("/inbounds/get/{}", id)).at("obj").as_object();
     for (const auto& [key, value] : changes) inbound[key] = value;
-    const std::string path = fmt::format("/inbounds/{}/voided", web);
+    const std::string path = fmt::format("/inbounds/{}/voided", id);
     const bool isVoid = !Post(path, inbound).at("obj").as_array().empty();
-    EXPECT_EQ(Post(fmt::format("/inbounds/update/{}", web), inbound).at("success"), true);
+    EXPECT_EQ(Post(fmt::format("/inbounds/update/{}", id), inbound).at("success"), true);
     return isVoid;
   };
-  const auto rename = [&] { return !edit({{"remark", "shop"}}); };
-  const auto listenOn = [&](int port) { return [&edit, port] { return edit({{"port", port}}); }; };
+  const auto rename = [&] { return !edit(web, {{"remark", "shop"}}); };
+  const auto listenOn = [&](std::int64_t id, int port) {
+    return [&edit, id, port] { return edit(id, {{"port", port}}); };
+  };
   const auto bulk = [&](const char* path, std::int64_t inbound) {
     return [=, this] {
       return Post(path, {{"emails", {"app", "link"}}, {"inboundIds", {inbound}}}).at("success") == true;
@@ -394,9 +397,9 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
     std::string App, Link;
   } steps[] = {
       {"another name", rename},
-      {"another port", listenOn(2000), "oldSubscription", "oldLink"},
-      {"the former port", listenOn(1001)},
-      {"a third one", listenOn(3000), "oldSubscription", "oldLink"},
+      {"another port", listenOn(web, 2000), "oldSubscription", "oldLink"},
+      {"the former port", listenOn(web, 1001)},
+      {"a third one", listenOn(web, 3000), "oldSubscription", "oldLink"},
       {"the app updates", fetch, "", "oldLink"},
       {"the new link is used", connect},
       {"one more server", bulk("/clients/bulkAttach", other)},
@@ -427,6 +430,20 @@ TEST_P(ToldServiceTest, WhomAChangeCutsOffIsToldSoAtOnceAndNobodyElse) {
       {"without one, nobody needs to know", turnOn(web, false), "", "oldLink"},
       {"both links are known by now", connect},
       {"the older one is deleted", change(fmt::format("del/{}", web))},
+
+      {"one for the night", bulk("/clients/bulkAttach", spare)},
+      {"in which the other one is off", turnOn(other, false), "oldSubscription", "oldLink"},
+      {"all find their way", goOn},
+      {"by day it is on", turnOn(other, true)},
+      {"the next night, all know", turnOn(other, false)},
+      {"and the next day", turnOn(other, true)},
+
+      {"another import", bringAnew},
+      {"which the app has", fetch},
+      {"the spare one moves", listenOn(spare, 4000), "oldSubscription somewhere", "oldLink somewhere"},
+      {"and nobody cares", goOn},
+      {"until the other one is off", turnOn(other, false), "oldSubscription", "oldLink"},
+      {"and on again", turnOn(other, true)},
   };
   for (const auto& [what, act, app, link] : steps) {
     Now += hour;

@@ -97,8 +97,8 @@ void Timekeeper::recall() {
     if (latest != trusted) other_ = latest;
     return;
   }
-  // As long as the machine is up, at least, has passed since the note. If that may be of the same boot, only
-  // the difference has.
+  // At least the machine's uptime has passed since the note. If the note may be from this boot, only the
+  // uptime since then has.
   trusted_ = {trusted.At(mayBeSameBoot ? 0 : numbers[0]), 0};
 }
 

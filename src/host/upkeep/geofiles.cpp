@@ -142,20 +142,11 @@ class Staging {
   const std::string stagedIn_;
 };
 
-// Whether somebody else has installed this release since the download began.
-bool isInstalled(const StagedGeofile& file) {
-  struct stat staged {
-  }, installed{};
-  return ::stat(file.StagePath.c_str(), &staged) == 0 && ::stat(file.DestPath.c_str(), &installed) == 0 &&
-         staged.st_mtime == installed.st_mtime && staged.st_size == installed.st_size;
-}
-
 // Adds a message to `failures` for each step that fails.
-void install(InstalledCore& core, std::vector<StagedGeofile> files, const std::string& stagedIn,
+void install(InstalledCore& core, const std::vector<StagedGeofile>& files, const std::string& stagedIn,
              std::vector<std::string>& failures) {
-  const LockGuard turn(core.Turn);
-  std::erase_if(files, isInstalled);
   if (files.empty()) return;
+  const LockGuard turn(core.Turn);
   // A configuration that is held back already may need these files, and others that are still missing.
   const bool mustStart = core.Running() && core.Reconcile();
   Replacement replacement(core, stagedIn);
@@ -228,7 +219,7 @@ Result<void> Geofiles::UpdateGeofile(const Context& context, const std::string& 
     if (staged) files.insert(files.end(), staged->begin(), staged->end());
     else failures.push_back(staged.error().Text);
   }
-  install(core_, std::move(files), folder.Path(), failures);
+  install(core_, files, folder.Path(), failures);
   if (!failures.empty()) return Fail("{}", Join(failures, "\r\n"));
   return {};
 }

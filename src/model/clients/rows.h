@@ -10,7 +10,7 @@ struct ClientInbound {
   std::int64_t InboundId = 0;
   std::string FlowOverride;  // "": the client's own flow
   std::string PasswordOverride;  // the key in a Shadowsocks 2022 inbound, "": the client's own password
-  UnixMs CreatedAt = 0;  // whoever is online after it, or whose apps fetch it then, knows how to connect
+  UnixMs CreatedAt = 0;  // his apps know it if they have fetched since then, or he was online
 
   static constexpr const char* Table = "client_inbounds";
   static constexpr int GivenKey = 2;  // the first two columns are the key

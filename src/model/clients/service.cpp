@@ -10,9 +10,6 @@ using Place = ServiceFacts::Place;
 constexpr std::string_view ofServers[] = {Hindrance::CoreStopped, Hindrance::ServerAway, Hindrance::LeftOut,
                                           Hindrance::OldSubscription, Hindrance::OldLink};
 
-// Connections may outlive a change of their inbound. The core ends what has been idle for this time.
-constexpr UnixMs outliving = 5 * 60'000;
-
 constexpr UnixMs betweenFetches = 24 * 60 * 60'000;  // at most, if his apps fetch at all
 
 // Returns what keeps him from being served anywhere, whatever his servers do.
@@ -43,7 +40,7 @@ std::vector<const Place*> outdatedPlaces(const ServiceFacts& facts, UnixMs late)
   if (hasGood) return outdated;
   // Whoever was moved, and is online all the same, has got his links in another way: his old connections
   // ended.
-  if (late > outliving && outdated.empty()) return outdatedPlaces(facts, outliving);
+  if (late > Outliving && outdated.empty()) return outdatedPlaces(facts, Outliving);
   outdated.insert(outdated.end(), unknown.begin(), unknown.end());
   return outdated;
 }
@@ -72,7 +69,7 @@ ClientService ServiceOf(const ServiceFacts& facts, UnixMs now) {
   std::vector<Hindrance> atServers;
   for (const std::string_view reason : ofServers) atServers.push_back({std::string(reason)});
   const std::vector<const Place*> outdated =
-      outdatedPlaces(facts, facts.LastSubFetch ? betweenFetches : outliving);
+      outdatedPlaces(facts, facts.LastSubFetch ? betweenFetches : Outliving);
   const std::string_view old = facts.LastSubFetch ? Hindrance::OldSubscription : Hindrance::OldLink;
   for (const Place& place : facts.Places) {
     if (!place.Enable) continue;

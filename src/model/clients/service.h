@@ -11,6 +11,9 @@
 #include "base/json/fields.h"
 #include "base/time/time.h"
 
+// Connections may outlive a change of their inbound. The core ends what has been idle for this time.
+inline constexpr UnixMs Outliving = 5 * 60'000;
+
 // Something that keeps a client from being served as he should be.
 struct Hindrance {
   static constexpr std::string_view Ended = "ended";  // his time is over

@@ -49,9 +49,9 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
       next.NeedsUpdateFrom = last.NeedsUpdateFrom;
       next.NeedsUpdateSince = last.NeedsUpdateSince;
     } else {
-      // Apps were told the hash of the last one only once it had ended. Whoever hasn't updated since it came
-      // knows the one before.
-      const bool isBack = !last.Earlier.empty() && last.Earlier.front() == next.Sha256;
+      // Apps were told the hash of the last one only once it had ended. If it has only stood in for this one,
+      // all who were told before it came know this one.
+      const bool isBack = !last.NeedsUpdateFrom && last.Earlier == std::vector{next.Sha256};
       next.NeedsUpdateFrom =
           std::max(isAccepted && last.IsTrusted ? last.NotAfter : 0, isBack ? last.NeedsUpdateSince : 0);
       next.NeedsUpdateSince = now;

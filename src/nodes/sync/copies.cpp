@@ -69,8 +69,8 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   report.MayKnowMore = noted.empty();
   const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
   const bool isMarked = hasMarked(node.Id);
-  // Nodes report at the same time, and another's report may have led to a new GUID. That is read last, as it
-  // is stored before the marks are forgotten.
+  // Nodes report at the same time, and another's report may have led to a new GUID. takeGuid stores it before
+  // it forgets the marks, so it is read after them here.
   if (TRY(sources_.Settings.GetPanelGuid()) != guid)
     return Fail("this panel has got a new identity since it asked");
   if (const std::string away = sources_.Leadership.GuidAway(); !away.empty() && guid != away)

@@ -145,7 +145,8 @@ Result<DeviceVerdict> Devices::Admit(const std::string& subId, const Device& dev
     if (!IsPreview(device.UserAgent)) noteRefusal(subId, "");
     return DeviceVerdict{DeviceVerdict::Unnamed, {.Limit = *limit}};
   }
-  forgetRefusal(subId, isNamed ? row.HwidHash : "");
+  forgetRefusal(subId, "");  // he may have gone over to an app that names it
+  if (isNamed) forgetRefusal(subId, row.HwidHash);
   if (limit && isNamed) remember({row});
   return DeviceVerdict();
 }

@@ -37,36 +37,35 @@ Result<void> save(Write& write, std::int64_t inboundId, const Forms& forms) {
 
 bool isInSubscriptions(const Inbound& inbound) { return inbound.Enable && !inbound.ExcludeFromSub; }
 
-// Attachments date from when being online proves that the client knows them; see ClientInbound::CreatedAt.
-Result<void> dateAnew(Write& write, const std::string& condition, const auto&... values) {
-  return db::Send(write, "UPDATE client_inbounds SET created_at = ? WHERE " + condition, write.Now,
-                  values...);
-}
-
-// The inbound was missing in what apps have fetched since then.
-Result<void> noteReturn(Write& write, std::int64_t inboundId, UnixMs since) {
-  return dateAnew(
+// The inbound was missing in what apps have fetched since then. Whoever was online while it was off knows
+// another one, and that must not count as new when this one is off again.
+Result<void> noteReturn(Write& write, const Inbound& before, UnixMs since) {
+  const UnixMs online = before.Enable ? write.Now : since + Outliving;
+  return db::Send(
       write,
-      "inbound_id = ? AND client_id IN (SELECT clients.id FROM clients JOIN client_traffics AS own "
-      "ON own.email = clients.email WHERE own.last_sub_fetch > ?)",
-      inboundId, since);
+      "UPDATE client_inbounds SET created_at = ? WHERE inbound_id = ? AND client_id IN (SELECT clients.id "
+      "FROM clients JOIN client_traffics AS own ON own.email = clients.email WHERE own.last_sub_fetch > ? OR "
+      "own.last_online > ?)",
+      write.Now, before.Id, since, online);
 }
 
-Result<std::vector<std::int64_t>> clientsOn(db::Handle& handle, std::int64_t inboundId) {
-  return handle.Query<std::int64_t>("SELECT client_id FROM client_inbounds WHERE inbound_id = ?", inboundId);
-}
-
-// The inbound lets these clients in no more.
-Result<void> noteLoss(Write& write, std::int64_t inboundId, const std::vector<std::int64_t>& clientIds) {
-  if (clientIds.empty()) return {};
-  return dateAnew(write,
-                  db::InNumbers(write, "client_id") +
-                      " AND EXISTS (SELECT 1 FROM client_inbounds AS lost JOIN clients ON clients.id = "
-                      "lost.client_id JOIN client_traffics AS own ON own.email = clients.email WHERE "
-                      "lost.client_id = client_inbounds.client_id AND lost.inbound_id = ? AND "
-                      "client_inbounds.created_at > lost.created_at AND "
-                      "client_inbounds.created_at > own.last_sub_fetch)",
-                  db::List(clientIds), inboundId);
+// The inbound lets clients in no more: all of them, or those who meet a condition. They may have been online
+// by it alone, so that proves nothing of what they have got since then, or what has changed since.
+Result<void> noteLoss(Write& write, std::int64_t inboundId, const std::string& condition,
+                      const auto&... values) {
+  const std::string changed = db::GreatestExpr(
+      write, "client_inbounds.created_at",
+      "COALESCE((SELECT MAX(told_until) FROM earlier_inbounds WHERE earlier_inbounds.inbound_id = "
+      "client_inbounds.inbound_id AND is_void), 0)");
+  // The sum keeps PostgreSQL from expecting only a few attachments, and reading all of them for each.
+  return db::Send(
+      write,
+      "UPDATE client_inbounds SET created_at = ? FROM client_inbounds AS lost JOIN clients ON "
+      "clients.id = lost.client_id JOIN client_traffics AS own ON own.email = clients.email WHERE "
+      "lost.inbound_id + 0 = ? AND client_inbounds.client_id = lost.client_id AND "
+      "client_inbounds.inbound_id <> lost.inbound_id AND " +
+          changed + " > " + db::GreatestExpr(write, "lost.created_at", "own.last_sub_fetch") + condition,
+      write.Now, inboundId, values...);
 }
 
 }  // namespace
@@ -77,10 +76,9 @@ Result<void> NoteChange(Write& write, const Inbound& before, const Inbound& now,
   Forms forms = stored;
   const bool wasFetched = isInSubscriptions(before), isFetched = isInSubscriptions(now);
   const bool isChanged = !Disagreements(toldBefore, toldNow).empty();
-  if (isFetched && !wasFetched) TRY(noteReturn(write, now.Id, endOf(forms)));
+  if (isFetched && !wasFetched) TRY(noteReturn(write, before, endOf(forms)));
   if (isChanged || (wasFetched && !isFetched)) add(forms, now.Id, toldBefore, write.Now);
-  if (before.Enable && (isChanged || !now.Enable))
-    TRY(noteLoss(write, now.Id, TRY(clientsOn(write, now.Id))));
+  if (before.Enable && (isChanged || !now.Enable)) TRY(noteLoss(write, now.Id, ""));
   for (EarlierInbound& one : forms) {
     const ToldParts told = ParseJsonObject(one.Told).value_or(ToldParts());
     one.IsVoid = !Disagreements(told, toldNow).empty();
@@ -95,14 +93,12 @@ Result<void> NoteSwitch(Write& write, Inbound inbound, bool enable, const ToldOf
   return NoteChange(write, before, inbound, toldOf);
 }
 
-Result<void> NoteLoss(Write& write, std::int64_t inboundId) {
-  return NoteLoss(write, inboundId, TRY(clientsOn(write, inboundId)));
-}
-
-// Whoever was on an inbound that is off has lost it already.
-Result<void> NoteLoss(Write& write, std::int64_t inboundId, const std::vector<std::int64_t>& clientIds) {
+Result<void> NoteLoss(Write& write, std::int64_t inboundId,
+                      const std::optional<std::vector<std::int64_t>>& clientIds) {
   const auto serving = TRY(write.Query<int>("SELECT 1 FROM inbounds WHERE id = ? AND enable", inboundId));
-  return serving.empty() ? Result<void>() : noteLoss(write, inboundId, clientIds);
+  if (serving.empty()) return {};  // they have lost it already
+  if (!clientIds) return noteLoss(write, inboundId, "");
+  return noteLoss(write, inboundId, " AND " + db::InNumbers(write, "lost.client_id"), db::List(*clientIds));
 }
 
 Result<std::unordered_map<std::int64_t, std::vector<ToldPeriod>>> VoidPeriods(db::Handle& handle) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <unordered_map>
 
 #include "model/inbounds/earlier.h"
@@ -19,10 +20,9 @@ Result<void> NoteChange(Write& write, const Inbound& before, const Inbound& now,
 // Like NoteChange, for an inbound that is only switched on or off.
 Result<void> NoteSwitch(Write& write, Inbound inbound, bool enable, const ToldOf& toldOf);
 
-// Call it before clients lose the inbound, be it all of them. They may have been online by that one alone, so
-// it proves nothing of those that they have got later, unless their apps have fetched them.
-Result<void> NoteLoss(Write& write, std::int64_t inboundId);
-Result<void> NoteLoss(Write& write, std::int64_t inboundId, const std::vector<std::int64_t>& clientIds);
+// Call it before clients are taken off the inbound, all of them unless their ids are given.
+Result<void> NoteLoss(Write& write, std::int64_t inboundId,
+                      const std::optional<std::vector<std::int64_t>>& clientIds = {});
 
 // Returns by inbound id when those were told who can't connect now.
 Result<std::unordered_map<std::int64_t, std::vector<ToldPeriod>>> VoidPeriods(db::Handle& handle);

@@ -116,8 +116,8 @@ class Settings {
   Result<std::string> GetXrayConfigTemplate() const;
 
   // Returns the origin of subscription URLs, such as "https://example.org:2096". `host` is the request's
-  // host, which is used if no subscription domain is set. `scheme` is "http" for somebody who is served
-  // without TLS: if there is a certificate, it isn't for these names.
+  // host, which is used if no subscription domain is set. `scheme` is that by which the reader was
+  // served: after "http", the URL has no TLS, either, even if there is a certificate.
   Result<std::string> BuildSubURIBase(const std::string& host, std::string_view scheme = "https") const;
 
   // Returns the current settings with which the pages fill in their forms. `host` is the request's host.

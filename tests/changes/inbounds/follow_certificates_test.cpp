@@ -125,13 +125,18 @@ TEST_P(FollowCertificatesTest, WhoeverKnowsTheFormerOneHasNoNeedToUpdateWhenItIs
   renew(own_);
   const std::int64_t id = add(withTls(443));
   const UnixMs left = ++Now;
-  renew(pairOf("c.example"));
+  const net::KeyPair other = pairOf("c.example");
+  renew(other);
   follow();
   EXPECT_EQ(RefusedBy(StoredInbound(id), Now), (std::vector<ToldPeriod>{{0, left}}));
   ++Now;
   renew(own_);
   follow();
   EXPECT_EQ(RefusedBy(StoredInbound(id), Now), (std::vector<ToldPeriod>{{left, Now}}));
+  ++Now;
+  renew(other);
+  follow();
+  EXPECT_EQ(RefusedBy(StoredInbound(id), Now), (std::vector<ToldPeriod>{{0, Now}}));
 }
 
 TEST_P(FollowCertificatesTest, AppsAreToldOfTheOldOneUntilTheCoreTakesTheNew) {

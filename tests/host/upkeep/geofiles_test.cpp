@@ -1,7 +1,5 @@
 #include "host/upkeep/geofiles.h"
 
-#include <future>
-
 #include <gmock/gmock.h>
 
 #include "base/files/files.h"
@@ -131,17 +129,6 @@ TEST_F(GeofilesTest, ABadDownloadOrAFullDiskChangesNothing) {
   EXPECT_THAT(error, HasSubstr("File too large"));
   EXPECT_EQ(test::FilesIn(data.Path()), (Files{{"geoip.dat", "old"}}));
   EXPECT_EQ(restarts, 0);
-}
-
-TEST_F(GeofilesTest, WhoeverDownloadsBesideAnotherDoesNotRestartTheCoreOnceMore) {
-  std::unique_lock turn(core.Turn);  // nobody can install anything yet
-  const auto update = [this] { return Update("geoip_IR.dat"); };
-  auto one = std::async(std::launch::async, update), other = std::async(std::launch::async, update);
-  while (mirror.Requests() < 10)
-    std::this_thread::yield();  // for the tag, the file and its digest, with redirects
-  turn.unlock();
-  EXPECT_EQ(one.get() + other.get(), "");
-  EXPECT_EQ(restarts, 1);
 }
 
 TEST_F(GeofilesTest, WhatTheCoreLacksComesWithoutARestart) {

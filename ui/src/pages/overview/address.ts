@@ -2,8 +2,8 @@
 import { isIPv4 } from '../../lib/addresses'
 import { api } from '../../lib/api'
 import { hasClients, isHttp } from '../../lib/inbounds'
-import { leadsHere } from '../../lib/restart.svelte'
 import type { InboundRow } from '../../lib/types'
+import { listGroups } from '../hosts/host'
 
 /** Names that mean something only on one machine or in its network, and addresses. */
 const isNoPublicName = (host: string) =>
@@ -13,6 +13,10 @@ const isNoPublicName = (host: string) =>
 const passesProxies = ({ streamSettings }: InboundRow) =>
   isHttp(streamSettings?.network) && streamSettings.security !== 'reality'
 
+/** Whether links have no address for it but that of this panel. */
+const hasNoAddress = ({ nodeId, listen = '', shareAddr, shareAddrStrategy }: InboundRow) =>
+  !nodeId && ['', '0.0.0.0', '::'].includes(listen) && !(shareAddrStrategy === 'custom' && shareAddr)
+
 /**
  * Links name what stands in the address bar, unless subscriptions have a domain. If that is the name of a CDN, some
  * inbounds can't be reached by it.
@@ -20,7 +24,15 @@ const passesProxies = ({ streamSettings }: InboundRow) =>
 export async function linksLeadAway() {
   if (isNoPublicName(location.hostname)) return false
   const { subDomain } = await api.post<{ subDomain: string }>('setting/all')
-  if (subDomain || (await leadsHere(location.hostname))) return false
+  if (subDomain || (await api.get<boolean>(`setting/leadsHere/${location.hostname}`))) return false
   const inbounds = (await api.get<InboundRow[] | null>('inbounds/list/slim', { bare: 1 })) ?? []
-  return inbounds.some((one) => one.enable && !one.nodeId && hasClients(one.protocol) && !passesProxies(one))
+  const hosts = (await listGroups()).filter((group) => !group.isDisabled && group.hosts?.some(Boolean))
+  return inbounds.some(
+    (one) =>
+      one.enable &&
+      hasClients(one.protocol) &&
+      hasNoAddress(one) &&
+      !passesProxies(one) &&
+      !hosts.some((group) => group.inboundIds.includes(one.id)),
+  )
 }
