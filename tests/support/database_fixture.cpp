@@ -12,23 +12,25 @@ namespace {
 
 class FaultyHandle final : public db::Handle {
  public:
-  FaultyHandle(std::unique_ptr<db::Handle> handle, std::atomic<int>& countdown)
-      : handle_(std::move(handle)), countdown_(countdown) {}
+  FaultyHandle(std::unique_ptr<db::Handle> handle, std::atomic<int>& countdown,
+               const std::function<Result<void>()>& event)
+      : handle_(std::move(handle)), countdown_(countdown), event_(event) {}
 
   bool IsPostgres() const override { return handle_->IsPostgres(); }
   Result<std::int64_t> Run(const std::string& sql, std::span<const db::Value> values,
                            const EachRow& each) override {
-    if (countdown_ >= 0 && countdown_-- == 0) return Fail("injected failure");
+    if (countdown_ >= 0 && countdown_-- == 0) TRY(event_());
     return handle_->Run(sql, values, each);
   }
   Result<std::int64_t> InsertRow(const std::string& sql, std::span<const db::Value> values) override {
-    if (countdown_ >= 0 && countdown_-- == 0) return Fail("injected failure");
+    if (countdown_ >= 0 && countdown_-- == 0) TRY(event_());
     return handle_->InsertRow(sql, values);
   }
 
  private:
   std::unique_ptr<db::Handle> handle_;
   std::atomic<int>& countdown_;
+  const std::function<Result<void>()>& event_;
 };
 
 std::string postgresDsn() {
@@ -68,7 +70,7 @@ db::Source DatabaseTest::Fresh() {
   db::Source source =
       GetParam() == Engine::Sqlite ? db::Sqlite(folder_ + "/" + name) : db::Postgres(dsnOf(name));
   source.Open = [this, open = source.Open]() -> Result<std::unique_ptr<db::Handle>> {
-    return std::make_unique<FaultyHandle>(TRY(open()), countdown_);
+    return std::make_unique<FaultyHandle>(TRY(open()), countdown_, event_);
   };
   return source;
 }

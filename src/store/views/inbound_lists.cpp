@@ -11,6 +11,8 @@
 namespace store {
 namespace {
 
+constexpr const char* ofUser = "WHERE user_id = ? ORDER BY id";
+
 // A client's one traffic row comes to each of its inbounds.
 Result<void> loadClientStats(db::Handle& handle, std::vector<Inbound>& inbounds) {
   std::unordered_map<std::int64_t, Inbound*> byId;
@@ -59,6 +61,18 @@ Result<std::vector<Inbound>> find(db::Handle& handle, const std::string& rest, c
   return inbounds;
 }
 
+// Somebody may be renamed meanwhile. If he were listed under one name and counted under the other, a master
+// would take him for two.
+template <class Read>
+Result<std::vector<Inbound>> atOneMoment(db::Database& database, const Read& read) {
+  std::vector<Inbound> inbounds;
+  TRY(database.Snapshot([&](db::Handle& handle) -> Result<void> {
+    inbounds = TRY(read(handle));
+    return {};
+  }));
+  return inbounds;
+}
+
 json::object slim(const json::object& client) {
   json::object kept;
   for (const char* member : {"email", "enable"})
@@ -101,28 +115,33 @@ BareInbound WithoutClients(Inbound inbound) {
 }
 
 Result<std::vector<Inbound>> InboundLists::GetInbounds(std::int64_t userId) const {
-  auto inbounds = TRY(find(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  annotateFallbackParents(inbounds);
-  annotateLocalOriginGuid(inbounds);
+  auto inbounds =
+      TRY(atOneMoment(database_, [&](db::Handle& handle) { return find(handle, ofUser, userId); }));
+  annotate(inbounds);
   return inbounds;
 }
 
 Result<std::vector<Inbound>> InboundLists::GetReport(std::int64_t userId) const {
-  auto inbounds = TRY(GetInbounds(userId));
-  TRY(addLeavers(handle_, inbounds));
+  auto inbounds = TRY(atOneMoment(database_, [&](db::Handle& handle) -> Result<std::vector<Inbound>> {
+    auto attached = TRY(find(handle, ofUser, userId));
+    TRY(addLeavers(handle, attached));
+    return attached;
+  }));
+  annotate(inbounds);
   return inbounds;
 }
 
 Result<Inbound> InboundLists::GetInboundDetail(std::int64_t id, UnixMs now) const {
-  auto inbounds = TRY(find(handle_, "WHERE id = ?", id));
+  auto inbounds =
+      TRY(atOneMoment(database_, [&](db::Handle& handle) { return find(handle, "WHERE id = ?", id); }));
   if (inbounds.empty()) return FailAs(db::NotFound, "record not found");
-  OverlayGlobalTraffic(handle_, inbounds, now);
+  OverlayGlobalTraffic(database_, inbounds, now);
   return std::move(inbounds.front());
 }
 
 Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, UnixMs now) const {
   auto inbounds = TRY(GetInbounds(userId));
-  OverlayGlobalTraffic(handle_, inbounds, now);
+  OverlayGlobalTraffic(database_, inbounds, now);
   for (Inbound& inbound : inbounds) {
     slimSettingsClients(inbound.Settings);
     for (ClientTraffic& row : inbound.ClientStats) row.UUID = row.SubId = "";
@@ -131,19 +150,23 @@ Result<std::vector<Inbound>> InboundLists::GetInboundsSlim(std::int64_t userId, 
 }
 
 Result<std::vector<BareInbound>> InboundLists::GetBareInbounds(std::int64_t userId) const {
-  auto inbounds = TRY(db::Find<Inbound>(handle_, "WHERE user_id = ? ORDER BY id", userId));
-  annotateFallbackParents(inbounds);
-  annotateLocalOriginGuid(inbounds);
+  auto inbounds = TRY(db::Find<Inbound>(database_, ofUser, userId));
+  annotate(inbounds);
   std::vector<BareInbound> bare;
   for (Inbound& inbound : inbounds) bare.push_back(WithoutClients(std::move(inbound)));
   return bare;
+}
+
+void InboundLists::annotate(std::vector<Inbound>& inbounds) const {
+  annotateFallbackParents(inbounds);
+  annotateLocalOriginGuid(inbounds);
 }
 
 void InboundLists::annotateFallbackParents(std::vector<Inbound>& inbounds) const {
   std::vector<std::int64_t> ids;
   for (const Inbound& inbound : inbounds) ids.push_back(inbound.Id);
   const auto rows = db::Find<InboundFallback>(
-      handle_, "WHERE " + db::InNumbers(handle_, "child_id") + " ORDER BY sort_order, id", db::List(ids));
+      database_, "WHERE " + db::InNumbers(database_, "child_id") + " ORDER BY sort_order, id", db::List(ids));
   if (logger::WarnIfFailed(rows, "annotateFallbackParents")) return;
   std::unordered_map<std::int64_t, InboundParent> parents;
   for (const InboundFallback& row : *rows) parents.try_emplace(row.ChildId, row.ParentId, row.Path);

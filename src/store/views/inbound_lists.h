@@ -5,7 +5,7 @@
 // to. All lists of inbounds are ordered by id.
 #pragma once
 
-#include "db/handle.h"
+#include "db/database.h"
 #include "model/inbounds/inbound.h"
 #include "store/panel/settings.h"
 
@@ -20,10 +20,11 @@ struct BareInbound : Inbound {
 };
 BareInbound WithoutClients(Inbound inbound);
 
-// If an addition to the inbounds can't be read, it is left out and the call still succeeds.
+// Entries and traffic rows are of one moment, whatever is changed meanwhile. If an addition to the inbounds
+// can't be read, it is left out and the call still succeeds.
 class InboundLists {
  public:
-  InboundLists(db::Handle& handle, Settings& settings) : handle_(handle), settings_(settings) {}
+  InboundLists(db::Database& database, Settings& settings) : database_(database), settings_(settings) {}
 
   // Returns the user's inbounds with their traffic rows, fallback parents and origins.
   Result<std::vector<Inbound>> GetInbounds(std::int64_t userId) const;
@@ -45,10 +46,11 @@ class InboundLists {
   Result<std::vector<BareInbound>> GetBareInbounds(std::int64_t userId) const;
 
  private:
+  void annotate(std::vector<Inbound>& inbounds) const;
   void annotateFallbackParents(std::vector<Inbound>& inbounds) const;
   void annotateLocalOriginGuid(std::vector<Inbound>& inbounds) const;
 
-  db::Handle& handle_;
+  db::Database& database_;
   Settings& settings_;
 };
 

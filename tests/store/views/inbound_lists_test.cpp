@@ -128,6 +128,35 @@ TEST_P(ClientStatsTest, EachInboundShowsTheTrafficOfItsClients) {
   EXPECT_EQ(store::CountClientStats(Database(), 1).value(), 3) << "one for each inbound";
 }
 
+// A master would take him for two, and add the one who is listed but not counted.
+TEST_P(ClientStatsTest, WhoIsRenamedMeanwhileIsListedAndCountedUnderOneName) {
+  const Codec plain;
+  const Environment environment;
+  store::Settings settings(Database(), Writer(), plain, environment);
+  const store::InboundLists lists(Database(), settings);
+  AddInbound(1, "vless", R"([{"email": "a"}])");
+  ASSERT_TRUE(db::Insert(Database(), ClientTraffic{.InboundId = 1, .Email = "a"}));
+  ASSERT_TRUE(Database().Execute("UPDATE inbounds SET user_id = 1"));
+  std::string now = "a", next = "b";
+  for (int statement = 0;; ++statement) {
+    Before(statement, [&] {
+      return Writer().Run([&](store::Write& write) -> Result<void> {
+        TRY(write.Execute("UPDATE inbounds SET settings = REPLACE(settings, ?, ?)", Quoted(now),
+                          Quoted(next)));
+        for (const char* table : {"clients", "client_traffics"})
+          TRY(write.Execute(fmt::format("UPDATE {} SET email = ?", table), next));
+        std::swap(now, next);
+        return {};
+      });
+    });
+    const std::vector<Inbound> report = lists.GetReport(1).value();
+    if (!FailNoMore()) return;
+    ASSERT_EQ(report[0].ClientStats.size(), 1) << "renamed before statement " << statement;
+    EXPECT_THAT(report[0].Settings.Text, testing::HasSubstr(Quoted(report[0].ClientStats[0].Email)))
+        << "renamed before statement " << statement;
+  }
+}
+
 TEST_ON_BOTH_ENGINES(ClientStatsTest);
 
 }  // namespace
