@@ -182,18 +182,28 @@ class Reconcile {
            EqualJson(SettingsWithoutClients(inbound.Settings.Text), SettingsWithoutClients(seen->Settings));
   }
 
+  // Reads whom the node knows by another email than this panel. All is read at one moment, or whoever gets
+  // his former email back meanwhile would be deleted there for having it.
+  Result<std::vector<NodeClient>> readRenamed() {
+    std::vector<NodeClient> renamed;
+    TRY(database_.Snapshot([&](db::Handle& handle) -> Result<void> {
+      clients_ = TRY(store::ClientsOfNode(handle, node_.Id));
+      for (const NodeClient& client : clients_) {
+        // Until the node has reported him, somebody else may have his email there.
+        const bool wasReported = client.Row.RowId || client.Row.IsBaseline;
+        if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
+      }
+      if (!renamed.empty()) attached_ = TRY(store::AttachmentsOfNode(handle, node_.Id));
+      return {};
+    }));
+    return renamed;
+  }
+
   // Has the node rename the clients who were renamed here, and delete those who have left if others have got
   // their emails. Otherwise what they have used since would be lost with a push, or count for the others.
   Result<void> freeEmails(const Context& context) {
-    clients_ = TRY(store::ClientsOfNode(database_, node_.Id));
-    std::vector<NodeClient> renamed;
-    for (const NodeClient& client : clients_) {
-      // Until the node has reported him, somebody else may have his email there.
-      const bool wasReported = client.Row.RowId || client.Row.IsBaseline;
-      if (wasReported && client.Email != client.Row.Email) renamed.push_back(client);
-    }
+    std::vector<NodeClient> renamed = TRY(readRenamed());
     if (renamed.empty()) return {};
-    attached_ = TRY(store::AttachmentsOfNode(database_, node_.Id));
     const auto hasLeft = [&](const NodeClient& client) { return !client.Email || !findHome(*client.Email); };
     for (const NodeClient& client : renamed)
       if (hasLeft(client) && findHome(client.Row.Email))

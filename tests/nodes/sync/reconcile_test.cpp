@@ -13,6 +13,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 
 constexpr const char* listCall = "GET /panel/api/inbounds/list";
@@ -277,6 +278,34 @@ TEST_P(ReconcileTest, WhoeverGetsTheEmailOfAnotherDoesNotInheritItsTraffic) {
   EXPECT_THAT(reconcile(), ElementsAre("POST /panel/api/clients/del/bob", update("ann"), update("kim"),
                                        update("tom"), update("tom-[a-z0-9]*")))
       << "nobody has the email of eve, and the inbound waits for what the node reports next";
+}
+
+TEST_P(ReconcileTest, WhoeverGetsHisFormerEmailBackMeanwhileIsNotDeletedForHavingIt) {
+  const std::int64_t web = add("web", 443, "far-guid");
+  see("web", web, 3);
+  const std::int64_t row = db::Insert(Database(), ClientTraffic{.Email = "ann"}).value();
+  const std::int64_t client = db::Insert(Database(), ClientRecord{.Email = "ann"}).value();
+  ASSERT_TRUE(db::Insert(Database(), ClientInbound{.ClientId = client, .InboundId = web}));
+  ASSERT_TRUE(db::Insert(
+      Database(), NodeClientTraffic{.NodeId = record_.Id, .Email = "ann", .ClientId = row, .RowId = 1}));
+  small_.Succeed(
+      listCall,
+      R"([{"id":3,"tag":"web","port":443,"protocol":"vless","clientStats":[{"id":1,"email":"ann"}]}])");
+  const auto rename = [&](const std::string& email) {
+    return Database().Transaction([&](db::Handle& handle) -> Result<void> {
+      TRY(handle.Execute("UPDATE clients SET email = ?", email));
+      TRY(handle.Execute("UPDATE client_traffics SET email = ?", email));
+      return handle.Execute("UPDATE inbounds SET settings = ?",
+                            fmt::format(R"({{"clients":[{{"email":"{}"}}]}})", email));
+    });
+  };
+  for (int statement = 0;; ++statement) {
+    ASSERT_TRUE(rename("anna"));
+    Before(statement, [&] { return rename("ann"); });
+    EXPECT_THAT(reconcile(), testing::Not(Contains("POST /panel/api/clients/del/ann")))
+        << "renamed before statement " << statement;
+    if (!FailNoMore()) return;
+  }
 }
 
 TEST_P(ReconcileTest, AnInboundThatIsDeletedBeforeItWasSeenOnTheNodeIsDeletedThereToo) {
