@@ -244,11 +244,13 @@ void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row
   takeAll(reported, row);
 }
 
-// The node may have counted fewer renewals than this panel, as it got him later.
+// The node may have counted fewer renewals than this panel, as it got him later. If it is ahead, it has gone
+// on from this panel's count, which only an older one isn't told.
 void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const std::int64_t since = there.ResetCount - reported.Known->Row.ResetCount.value_or(there.ResetCount);
-  row.ResetCount = std::max(row.ResetCount + since, there.ResetCount);
+  const bool isAhead = report_.Mark && there.ResetCount > row.ResetCount;
+  row.ResetCount = isAhead ? there.ResetCount : std::max(row.ResetCount + since, there.ResetCount);
   const auto take = [&](auto... members) { ((row.*members = there.*members), ...); };
   using T = ClientTraffic;
   take(&T::Up, &T::Down, &T::Enable, &T::EndedBy, &T::ExpiryTime, &T::LastOnline);

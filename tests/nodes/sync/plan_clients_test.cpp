@@ -228,6 +228,18 @@ TEST_P(MergedClientsTest, FindsTheRenewalOfAClientWhoIsAlsoOnAnInboundThatCantBe
   EXPECT_EQ(Column("SELECT email FROM node_pending_resets"), "");
 }
 
+TEST_P(MergedClientsTest, ARenewalThatTheNodeWasToldOfCountsOnce) {
+  const auto renewals = [&](UnixMs expiry, std::int64_t there) {
+    const There ann{.Email = "ann", .Expiry = expiry, .Reset = 1, .ResetCount = there};
+    EXPECT_TRUE(
+        Merger->SetRemoteTraffic(*Far, {.Inbounds = {Reported("web", 443, {ann})}, .Mark = ""}, Pushed));
+    return Column("SELECT reset_count FROM client_traffics");
+  };
+  EXPECT_EQ(renewals(Now - 1, 1), "1");
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 2"));  // while he was elsewhere
+  EXPECT_EQ(renewals(Now + Day, 3), "3");
+}
+
 TEST_P(MergedClientsTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
   AddLocal("here", "both");
   ASSERT_TRUE(Database().Execute("UPDATE clients SET sub_id = email"));
