@@ -18,8 +18,8 @@ constexpr int secondsBetweenAttempts = 5;
 // Apps refuse a certificate that isn't for the host that they ask for. If it is for the domain, they are sent
 // there, and otherwise they get their subscriptions as before there was a certificate.
 std::string hostOverTls(web::ServerTls& tls, const AllSetting& settings, const std::string& asked) {
-  // A request that names no port came to port 80. Unless that is this server's own, a proxy may have 443,
-  // too.
+  // A request that names no port came to port 80. If that isn't this server's own, it is a proxy's, as is
+  // 443.
   const std::string_view usual = settings.SubPort == 80 ? "80" : "";
   const auto [host, port] = SplitHostPort(asked).value_or(HostPort{WithoutBrackets(asked), usual});
   std::string name(host);

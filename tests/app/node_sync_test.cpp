@@ -65,6 +65,14 @@ class NodeSyncTest : public test::NodePanelsTest {
         column(*master_, "SELECT up || '/' || down FROM client_traffics WHERE email = '" + email + "'"), " ");
   }
 
+  // Until both main panels of the node know what either has changed there.
+  void settle(RunningPanel& other, std::int64_t idAtOther) {
+    for (int i = 0; i < 3; ++i) {
+      sync(id_);
+      sync(other, idAtOther);
+    }
+  }
+
   std::optional<Wire> wire_;
   std::int64_t id_ = 0;
 };
@@ -158,24 +166,18 @@ TEST_P(NodeSyncTest, AResetOnOneOfTwoMainPanelsCountsOnBoth) {
   sync(id_);
   RunningPanel& other = StartPanel();
   const std::int64_t idAtOther = connect(other, request(*node_, node_->Port));
-  const auto settle = [&] {
-    for (int i = 0; i < 2; ++i) {
-      sync(id_);
-      sync(other, idAtOther);
-    }
-  };
-  settle();
+  settle(other, idAtOther);
   const auto expectUsed = [&](const char* used) {
     for (const RunningPanel* panel : {master_, &other})
       EXPECT_THAT(column(*panel, "SELECT up || '/' || down FROM client_traffics"), ElementsAre(used));
   };
   use(*node_, "ann", 100, 20);
-  settle();
+  settle(other, idAtOther);
   expectUsed("100/20");
   for (const RunningPanel* panel : {master_, &other}) {
     call(*panel, "/clients/resetTraffic/ann", {});
     use(*node_, "ann", 5, 200);
-    settle();
+    settle(other, idAtOther);
     expectUsed("5/200");
   }
 }
@@ -188,15 +190,9 @@ TEST_P(NodeSyncTest, AResetCountsAlsoOnAMainPanelThatPushesAtThatMoment) {
   RunningPanel& other = StartPanel();
   Wire line(node_->Port);
   const std::int64_t idAtOther = connect(other, request(*node_, line.Port()));
-  const auto settle = [&] {
-    for (int i = 0; i < 3; ++i) {
-      sync(id_);
-      sync(other, idAtOther);
-    }
-  };
-  settle();
+  settle(other, idAtOther);
   use(*node_, "dave", 100, 0);
-  settle();
+  settle(other, idAtOther);
   wire_->Now = line.Now = Wire::State::CutOff;
   call(*master_, "/clients/resetTraffic/dave", {});
   call(other, "/clients/update/dave", {{"email", "dave"}, {"totalGB", 100}, {"limitIp", 3}});
@@ -210,7 +206,7 @@ TEST_P(NodeSyncTest, AResetCountsAlsoOnAMainPanelThatPushesAtThatMoment) {
   line.Now = Wire::State::Sound;
   probe(other, idAtOther);
   sync(other, idAtOther);
-  settle();
+  settle(other, idAtOther);
   EXPECT_THAT(there("SELECT '' || limit_ip FROM clients"), ElementsAre("3"));
   for (const RunningPanel* panel : {master_, &other, node_})
     EXPECT_THAT(column(*panel, "SELECT email || ' ' || up || ' ' || ended_by FROM client_traffics"),
@@ -222,15 +218,9 @@ TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
   call(*master_, "/clients/update/dave", {{"email", "dave"}, {"enable", true}, {"totalGB", 100}});
   RunningPanel& other = StartPanel();
   const std::int64_t idAtOther = connect(other, request(*node_, node_->Port));
-  const auto settle = [&] {
-    for (int i = 0; i < 3; ++i) {
-      sync(id_);
-      sync(other, idAtOther);
-    }
-  };
-  settle();
+  settle(other, idAtOther);
   use(*node_, "dave", 100, 0);
-  settle();
+  settle(other, idAtOther);
   const char* const state = "SELECT email || ' ' || up || ' ' || ended_by FROM client_traffics";
   EXPECT_THAT(column(*master_, state), ElementsAre("dave 100 quota"));
   std::promise<void> isReset;
@@ -238,7 +228,7 @@ TEST_P(NodeSyncTest, AResetReachesWhomTheOtherMainPanelHasJustRenamed) {
   call(other, "/clients/update/dave", {{"email", "david"}, {"enable", true}, {"totalGB", 100}});
   call(*master_, "/clients/resetTraffic/dave", {});
   isReset.set_value();
-  settle();
+  settle(other, idAtOther);
   for (const RunningPanel* panel : {master_, &other, node_})
     EXPECT_THAT(column(*panel, state), ElementsAre("david 0 "));
   EXPECT_THAT(column(*master_, "SELECT email FROM node_pending_resets"), IsEmpty());

@@ -244,8 +244,8 @@ void ClientPlanner::takeReset(const ReportedClient& reported, ClientTraffic& row
   takeAll(reported, row);
 }
 
-// The node may have counted fewer renewals than this panel, as it got him later. If it is ahead, it has gone
-// on from this panel's count, which only an older one isn't told.
+// The node may have counted fewer renewals than this panel, as it got him later. If it has counted more, it
+// was told this panel's count and has gone on from there. Only an older node isn't told.
 void ClientPlanner::takeRenewal(const ReportedClient& reported, ClientTraffic& row) {
   const ClientTraffic& there = reported.Row;
   const std::int64_t since = there.ResetCount - reported.Known->Row.ResetCount.value_or(there.ResetCount);
