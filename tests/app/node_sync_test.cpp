@@ -118,6 +118,25 @@ TEST_P(NodeSyncTest, OnePanelLeadsAnother) {
   EXPECT_EQ(stateOf(*node_), atRest[1]);
 }
 
+TEST_P(NodeSyncTest, ACopyInTheSameSubscriptionStaysApartFromTheOriginal) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  const std::int64_t next = addInbound(*master_, "next", test::FreePort(), id_);
+  addClient("ann", {far});
+  sync(id_);
+  auto& bulk = master_->Panel->Wings.Changes.BulkClients;
+  const std::string copy = bulk.CopyInboundClients({.From = far, .To = next})->Added.at(0);
+  sync(id_);
+  EXPECT_THAT(there("SELECT email || sub_id FROM clients ORDER BY id"),
+              ElementsAre("annsubann", copy + "subann"));
+  use(*node_, "ann", 5, 0);
+  use(*node_, copy, 0, 7);
+  for (int i = 0; i < 3; ++i) sync(id_);
+  EXPECT_EQ(row("ann") + " " + row(copy), "5/0 0/7");
+  EXPECT_EQ(column(*master_, "SELECT uuid FROM clients ORDER BY id"),
+            there("SELECT uuid FROM clients ORDER BY id"));
+  EXPECT_THAT(test::NewWarnings(), IsEmpty());
+}
+
 TEST_P(NodeSyncTest, WhoWasSwitchedOffByHandComesBackWithNoReset) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   const json::array all = {"ended", "off", "off-and-on", "off-by-form", "off-there", "unknown"};

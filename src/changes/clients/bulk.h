@@ -73,6 +73,16 @@ struct BulkAdjustment {
   std::optional<std::int64_t> LimitHwid;
 };
 
+struct CopyRequest {
+  std::int64_t From = 0;
+  std::int64_t To = 0;
+  std::vector<std::string> Emails;  // the clients to copy; empty for all
+  std::string Flow;  // for the copies, if the other inbound supports it
+};
+struct CopyClientsResult {
+  std::vector<std::string> Added;  // the emails of the copies, in the order of the originals
+};
+
 class BulkClients {
  public:
   BulkClients(db::Database& database, store::Writer& writer, InboundClients& inbounds, ClientLocks& locks,
@@ -99,6 +109,11 @@ class BulkClients {
   // Deletes the clients that are out of traffic or expired, except those that will be renewed. Returns
   // how many were deleted.
   Result<std::int64_t> DelDepleted();
+
+  // Copies clients of one inbound to another. A copy is a client of his own, called "ann_7" on inbound 7,
+  // with credentials that fit there, and otherwise equals the original: both are served under one
+  // subscription id. If a copy is refused, none is made. No route leads here.
+  Result<CopyClientsResult> CopyInboundClients(const CopyRequest& request);
 
   // Brings the clients to their inbounds; see JoinInbounds.
   Result<BulkCreateResult> BulkCreate(std::vector<ClientToAdd> clients);

@@ -96,13 +96,9 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, Sender sender,
   const std::shared_ptr<runtime::Runtime> target = plan ? plan->Target : nullptr;
   bool areRulesChanged = false;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
-    const auto followed = TRY(store::FollowingParents(write, id));
-    parents.insert(parents.end(), followed.begin(), followed.end());
     const auto leaving = TRY(store::AttachedEmails(write, id));
-    TRY(store::DeleteInbound(write, id));
-    if (sender == Sender::Master) TRY(store::MarkSyncOrphans(write, leaving));
-    areRulesChanged = TRY(core::RemoveInboundTagReferences(write, sources_.Settings, inbound.Tag));
-    return store::MarkNodeDirty(write, inbound.NodeID);
+    areRulesChanged = TRY(erase(write, inbound, parents));
+    return sender == Sender::Master ? store::MarkSyncOrphans(write, leaving) : Result<void>();
   }));
   hooks_.InvalidateSubData();
 
@@ -114,6 +110,16 @@ Result<Inbounds::NodeAction> Inbounds::remove(std::int64_t id, Sender sender,
     logger::WarnIfFailed(pushSuccessor(sources_.Database, sources_.Writer, inbound),
                          "DelInbound: mark node dirty failed");
   });
+}
+
+// Returns whether the core's rules have changed.
+Result<bool> Inbounds::erase(store::Write& write, const Inbound& inbound,
+                             std::vector<std::int64_t>& parents) const {
+  const auto followed = TRY(store::FollowingParents(write, inbound.Id));
+  parents.insert(parents.end(), followed.begin(), followed.end());
+  TRY(store::DeleteInbound(write, inbound.Id));
+  TRY(store::MarkNodeDirty(write, inbound.NodeID));
+  return core::RemoveInboundTagReferences(write, sources_.Settings, inbound.Tag);
 }
 
 void Inbounds::stop(const Inbound& inbound, runtime::Runtime* target) {

@@ -90,6 +90,11 @@ class Inbounds {
   // Deletes each inbound in its own write. Those that fail are listed in the result.
   BulkDelInboundResult DelInbounds(const std::vector<std::int64_t>& ids);
 
+  // Takes the clients who are out of traffic or expired, and won't be renewed, out of one inbound, or out of
+  // all for nullopt. Unlike after BulkClients::DelDepleted, they stay in the directory, and an inbound that
+  // loses its last client is deleted. No route leads here.
+  Result<void> DelDepletedClients(std::optional<std::int64_t> inboundId);
+
   Result<void> SetInboundEnable(std::int64_t id, bool enable);
 
   // Sets the inbound's position in subscriptions. 0 is stored as 1.
@@ -156,7 +161,15 @@ class Inbounds {
 
   using NodeAction = std::function<void()>;  // deletes the inbound on its node; empty if not needed
   Result<NodeAction> remove(std::int64_t id, Sender sender, std::vector<std::int64_t>& parents);
+  Result<bool> erase(store::Write& write, const Inbound& inbound, std::vector<std::int64_t>& parents) const;
   void stop(const Inbound& inbound, runtime::Runtime* target);
+
+  struct Depletion {
+    std::vector<Inbound> Shortened;  // those that keep some of their clients
+    std::vector<Inbound> Deleted;
+    std::vector<std::int64_t> Parents;  // whose fallbacks led to deleted ones
+  };
+  Result<Depletion> takeOutDepleted(store::Write& write, std::optional<std::int64_t> inboundId) const;
 
   static constexpr int nodesAtOnce = 32;
 

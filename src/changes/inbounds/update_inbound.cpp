@@ -258,12 +258,12 @@ void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {
   if (IsServedByCore(inbound.Protocol)) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
 }
 
-// Has the servers follow what a master has changed of the clients of these inbounds.
+// Has the servers follow what has changed of the clients of these inbounds.
 void Inbounds::applySpread(const std::vector<Inbound>& inbounds) {
   for (const Inbound& inbound : inbounds) {
     if (inbound.NodeID || !inbound.Enable) continue;
     if (!IsServedByCore(inbound.Protocol)) sources_.Router.ApplyLocalServer(inbound.Id);
-    else hooks_.CoreMayLack("clients whom a master has changed", Haste::AtOnce);
+    else hooks_.CoreMayLack("the clients of inbound " + inbound.Tag, Haste::AtOnce);
   }
 }
 

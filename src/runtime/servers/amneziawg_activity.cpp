@@ -65,4 +65,13 @@ std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amn
   return peers;
 }
 
+Result<servers::amneziawg::Diagnostics> GetAmneziaWGDiagnostics(db::Handle& handle,
+                                                                const servers::amneziawg::Servers& servers,
+                                                                std::int64_t inboundId) {
+  const Inbound inbound = TRY(store::GetInbound(handle, inboundId));
+  if (inbound.Protocol != "amneziawg") return Fail("inbound {} is not an AmneziaWG inbound", inboundId);
+  const auto instance = servers::amneziawg::InstanceFromInbound(inbound).value_or(std::nullopt);
+  return instance ? servers.Diagnose(inboundId, instance->Peers) : servers::amneziawg::Diagnostics();
+}
+
 }  // namespace runtime

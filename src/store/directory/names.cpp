@@ -39,4 +39,8 @@ bool ClientNames::IsSubIdOfOthers(const std::string& subId, const std::string& e
   return std::any_of(begin, end, [&](const auto& holder) { return holder.second != FoldedEmail(email); });
 }
 
+Result<std::vector<std::string>> AllClientEmails(db::Handle& handle) {
+  return handle.Query<std::string>("SELECT email FROM clients");
+}
+
 }  // namespace store

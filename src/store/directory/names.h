@@ -30,4 +30,7 @@ class ClientNames {
   std::unordered_multimap<std::string, std::string> subIds_;  // subscription id to case-folded email
 };
 
+// Returns every email in the directory, in no particular order.
+Result<std::vector<std::string>> AllClientEmails(db::Handle& handle);
+
 }  // namespace store

@@ -228,6 +228,15 @@ Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std
   return traffics;
 }
 
+Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query) {
+  if (query.empty()) return FailAs(db::NotFound, "record not found");  // many clients have no password
+  return db::First<ClientTraffic>(
+      handle,
+      "WHERE email IN (SELECT email FROM clients WHERE uuid = ? OR password = ? OR id IN "
+      "(SELECT client_id FROM client_inbounds WHERE password_override = ?)) ORDER BY id",
+      query, query, query);
+}
+
 std::span<const Field> InboundTrafficSummary::Fields() {
   static constexpr Field fields[] = {
       Column<&InboundTrafficSummary::Id>("id", "id"),

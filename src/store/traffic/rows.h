@@ -79,6 +79,10 @@ Result<std::unordered_map<std::string, UnixMs>> GetClientsLastOnline(db::Handle&
 // Enable, UUID and SubId come from the directory.
 Result<std::vector<ClientTraffic>> GetClientTrafficTgBot(db::Handle& handle, std::int64_t tgId);
 
+// Returns the row of the client who has this UUID or password, also if the password counts on one inbound
+// only. Fails with db::NotFound if there is none. No route leads here.
+Result<ClientTraffic> SearchClientTraffic(db::Handle& handle, const std::string& query);
+
 struct InboundTrafficSummary {
   std::int64_t Id = 0;
   std::int64_t Up = 0;

@@ -148,6 +148,9 @@ TEST_P(ClientsStressTest, EachOperationIsDoneWholeOrNotAtAll) {
          return trouble(Changes().BulkClients.BulkDelete({"ann", "bob"}, false));
        },
        [&] { return !isKnown("ann") && !isKnown("bob"); }},
+      {"copy",
+       [&] { return trouble(Changes().BulkClients.CopyInboundClients({.From = ids_[0], .To = ids_[1]})); },
+       [&] { return EmailsOn(ids_[1]).size() == 4; }},
       {"reset one", [&] { return trouble(Changes().ClientResets.ResetTrafficByEmail("ann")); }},
       {"reset a list",
        [&] {

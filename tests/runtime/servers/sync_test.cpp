@@ -2,6 +2,7 @@
 
 #include "base/secrets/wireguard_keys.h"
 #include "db/record.h"
+#include "model/clients/emails_of.h"
 #include "model/node.h"
 #include "net/certificates.h"
 #include "runtime/servers/amneziawg_activity.h"
@@ -180,6 +181,11 @@ TEST_P(AmneziaWGSyncTest, WhatIsReadOnceFollowsEveryChange) {
   };
   EXPECT_EQ(served(), 2);
   EXPECT_EQ(runtime::GetPeerActivity(Database(), servers_, 10, "", Now).size(), 2);
+  const auto diagnostics = runtime::GetAmneziaWGDiagnostics(Database(), servers_, id).value();
+  EXPECT_TRUE(diagnostics.Running);
+  EXPECT_EQ(EmailsOf(diagnostics.Clients), (std::vector<std::string>{"ann", "ben"}));
+  EXPECT_EQ(runtime::GetAmneziaWGDiagnostics(Database(), servers_, add("vless", {})).error().Text,
+            "inbound 3 is not an AmneziaWG inbound");
   EXPECT_THAT(test::NewWarnings(),
               ElementsAre(testing::HasSubstr(fmt::format("inbound {}: its settings can't be read", broken))));
   disable("ben");

@@ -107,6 +107,12 @@ TEST_P(ClientTrafficsTest, ARowTellsWhoItBelongsTo) {
   EXPECT_FALSE(get("hidden")) << "somebody who was deleted may leave his traffic";
   EXPECT_FALSE(get("x"));
 
+  ASSERT_TRUE(Database().Execute("UPDATE client_inbounds SET password_override = 'key'"));
+  EXPECT_EQ(store::SearchClientTraffic(Database(), "u")->Email, "a");
+  EXPECT_EQ(store::SearchClientTraffic(Database(), "key")->Email, "a");
+  for (const char* other : {"", "s", "x"})
+    EXPECT_TRUE(store::SearchClientTraffic(Database(), other).error().Is(db::NotFound)) << other;
+
   const auto own = store::GetClientTrafficTgBot(Database(), 7).value();
   ASSERT_EQ(own.size(), 1U);
   EXPECT_EQ(own[0].Up, 3);
