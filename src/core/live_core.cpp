@@ -194,7 +194,7 @@ Result<InboundConfig> LiveCore::admit(Run& run, const InboundConfig& inbound) {
 
 Result<Built> LiveCore::buildInbound(const Run& run, const InboundConfig& inbound) {
   Result<BuiltPieces> built = sources_.Loader.Build({.Inbounds = {ToJson(inbound)}});
-  if (!built) logger::Debug("Failed to build inbound Detur: {}", built.error().Text);
+  if (!built) logger::Debug("Failed to build inbound: {}", built.error().Text);
   TRY(TryBind(inbound));
   TRY(CheckHttp3Port(*run.Process, inbound));
   return std::move(TRY(std::move(built)).Inbounds.front());

@@ -1,4 +1,6 @@
-// The charge, through which all traffic reaches the counters, and which then enforces the limits:
+// The charge adds what the core and the panel's own servers have counted to the rows, and enforces the limits
+// of inbounds and clients. What nodes report is added with their reports (AddReportedTraffic in
+// store/nodes/reports.h); the next charge compares that with the limits, too.
 //
 //   first write:   counters of inbounds and clients, delayed starts
 //   second write:  renew clients -> resume and disable clients -> resume and disable inbounds

@@ -127,8 +127,9 @@ const NodeClient* Recognition::findByCreation(const ReportedClient& client) cons
   return found;
 }
 
-// One who has another row there by now was made anew, if he still has this email here; otherwise this is
-// somebody else. So is whoever has left the node, if the client who has this email here is on it.
+// The node had Ann as "ann" at the last look. If "ann" has another row there now, Ann was deleted and made
+// anew, provided that she is "ann" here, too. If she has become "anna" here, the new "ann" is somebody else.
+// So is an "ann" who is on none of the node's inbounds, while Ann is on one.
 const NodeClient* Recognition::findByEmail(const ReportedClient& client) const {
   const NodeClient* known = find(byEmail_, client.EmailThere);
   const bool hasLeft = client.Inbounds.empty();

@@ -91,9 +91,10 @@ bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& 
                            hasSpent(terms.Total) || hasSpent(ours.Total));
 }
 
-// Whether the node has renewed him since the last look, and no operator has decided anything since. It may go
-// by another calendar, or have counted fewer renewals than this panel: an older one counts those of whoever
-// is new there from zero. A renewal keeps the date of his terms, unless it was due later.
+// Whether the node has renewed the client by itself since the last look. Say, it had counted two renewals of
+// Ann and now reports three, while her terms have the date that they had, or that on which the renewal was
+// due: so no operator has changed them since. What this panel has counted doesn't tell, as the node may go by
+// another calendar, and an older one counts from zero for whoever is new there.
 bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported,
                              const ClientTraffic& ours) {
   if (!reported.Known) return false;
@@ -104,7 +105,7 @@ bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& re
          isUndecidedSince(here_->FindClient(ours.Email), entry);
 }
 
-// `before` is a form that the node had, or null. An older one, which knows no calendar but its own, dates a
+// `before` is a form that the node had, or null. An older node, which knows no calendar but its own, dates a
 // renewal by when it was made, a few seconds after it was due.
 bool TermsPlanner::isUndecidedSince(const json::object* before, const json::object& entry) const {
   if (!before) return false;

@@ -47,8 +47,10 @@ struct PushedClient {
   bool IsMoved = false;  // he is put on the inbound or taken off it
 };
 
-// Whether the node is known to have somebody else under an email that one of these clients had before, or who
-// has left it a moment ago under one that they get. A call with it would hit him, or cost him his counters.
+// Whether pushing these clients could hit somebody else, as the node calls others by their emails. Say, Ann
+// was "ann" and becomes "anna". The call names "ann", so if the node has Bob under that name, he would be
+// renamed. And if Carl, whom it knows as "anna", has left it a moment ago, Ann would take over the row with
+// his counters.
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients);
 
 // Returns the emails, here and there, of those whom the node knows by another than this panel. Until it has
