@@ -1,11 +1,11 @@
 #include "api/frame/callers.h"
+#include "api/frame/hub.h"
 #include "api/mount.h"
 #include "base/encoding/hash.h"
 #include "base/logging/stranger_log.h"
 #include "base/text/text.h"
 #include "net/url.h"
 #include "store/views/inbound_lists.h"
-#include "web/hub.h"
 #include "web/sessions.h"
 #include "web/websocket_frames.h"
 #include "wiring/access.h"
@@ -57,7 +57,7 @@ web::Response openWebSocket(const Services& panel, web::Request& request) {
   if (!isFromHere(request)) return refuse(403, "request origin not allowed");
   if (!showsToken(panel, request)) return refuse(403, "the page doesn't show the session's token");
   if (const auto agreed = web::AcceptWebSocket(request); !agreed) return refuse(400, agreed.error().Text);
-  const auto wanted = request.Query("brief") == "1" ? web::Audience::Brief : web::Audience::Full;
+  const auto wanted = request.Query("brief") == "1" ? Audience::Brief : Audience::Full;
   const web::Request asked{.Headers = request.Headers, .OverTls = request.OverTls};
   return {.Upgraded = [&panel, asked, wanted](std::shared_ptr<web::WebSocket> connection) {
     panel.Hub.Join(
@@ -71,7 +71,7 @@ Result<void> pushInbounds(const Services& panel) {
   const std::int64_t userId = TRY(panel.Access.Users.GetFirstUser()).Id;
   if (TRY(store::CountClientStats(storage.Database, userId)) > mostPushedRows) return Fail("too many rows");
   const store::InboundLists lists(storage.Database, storage.Settings);
-  panel.Hub.Broadcast("inbounds", ToJson(TRY(lists.GetInbounds(userId))), web::Audience::Full);
+  panel.Hub.Broadcast("inbounds", ToJson(TRY(lists.GetInbounds(userId))), Audience::Full);
   return {};
 }
 
@@ -82,7 +82,6 @@ void MountLive(web::Router& router, const Services& panel) {
 }
 
 void NotifyPages(const Services& panel, changes::Stale stale) {
-  using web::Audience;
   if (!panel.Hub.HasClients()) return;
   switch (stale) {
     case changes::Stale::Clients: return panel.Hub.BroadcastInvalidate("clients");

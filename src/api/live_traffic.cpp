@@ -8,8 +8,6 @@
 namespace api {
 namespace {
 
-using web::Audience;
-
 constexpr std::int64_t mostRowsOfSnapshot = 5000;
 
 template <class T>
@@ -36,7 +34,7 @@ ClientStats readClientStats(wiring::Storage& storage, const std::vector<std::str
 std::string text(const auto& names) { return CompactJson(json::value_from(names)); }
 
 // `members` are those that only this message has.
-void pushNews(wiring::Wings& wings, web::Hub& hub, const std::string& members, const ClientStats& clients) {
+void pushNews(wiring::Wings& wings, Hub& hub, const std::string& members, const ClientStats& clients) {
   json::object lastOnline;
   for (const ClientTraffic& row : clients.Rows) lastOnline[row.Email] = row.LastOnline;
   const core::OnlineClients& online = wings.Core.Xray.Online();
@@ -50,8 +48,7 @@ void pushNews(wiring::Wings& wings, web::Hub& hub, const std::string& members, c
       Audience::Full);
 }
 
-void pushStats(db::Handle& handle, web::Hub& hub, Audience audience, bool isSnapshot,
-               const std::string& clients) {
+void pushStats(db::Handle& handle, Hub& hub, Audience audience, bool isSnapshot, const std::string& clients) {
   const auto inbounds = orNothing(store::GetInboundsTrafficSummary(handle),
                                   "get inbounds traffic summary for websocket failed:");
   if (clients.empty() && inbounds.empty()) return;
@@ -61,13 +58,13 @@ void pushStats(db::Handle& handle, web::Hub& hub, Audience audience, bool isSnap
   hub.Broadcast("client_stats", {std::move(stats += '}')}, audience);
 }
 
-void pushStats(db::Handle& handle, web::Hub& hub, const ClientStats& clients) {
+void pushStats(db::Handle& handle, Hub& hub, const ClientStats& clients) {
   pushStats(handle, hub, Audience::Full, clients.IsSnapshot,
             clients.Rows.empty() ? "" : ToJson(clients.Rows).Text);
 }
 
 // Only figures that move, of clients who were active.
-void pushBriefStats(wiring::Storage& storage, web::Hub& hub, const std::vector<std::string>& activeEmails) {
+void pushBriefStats(wiring::Storage& storage, Hub& hub, const std::vector<std::string>& activeEmails) {
   json::array clients;
   for (const ClientTraffic& row :
        orNothing(store::GetActiveClientTraffics(storage.Database, activeEmails, storage.Now()),
@@ -78,14 +75,14 @@ void pushBriefStats(wiring::Storage& storage, web::Hub& hub, const std::vector<s
             clients.empty() ? "" : CompactJson(std::move(clients)));
 }
 
-void pushBrief(wiring::Wings& wings, web::Hub& hub, const std::vector<std::string>& activeEmails) {
+void pushBrief(wiring::Wings& wings, Hub& hub, const std::vector<std::string>& activeEmails) {
   if (!hub.HasClients(Audience::Brief)) return;
   const std::string online = text(wings.Core.Xray.Online().GetOnlineClients());
   hub.Broadcast("traffic", {fmt::format(R"({{"onlineClients":{}}})", online)}, Audience::Brief);
   pushBriefStats(wings.Storage, hub, activeEmails);
 }
 
-void pushOutbounds(db::Handle& handle, web::Hub& hub) {
+void pushOutbounds(db::Handle& handle, Hub& hub) {
   const auto outbounds = store::GetOutboundsTraffic(handle);
   if (outbounds) hub.Broadcast("outbounds", ToJson(*outbounds));
   else logger::Warning("get all outbounds for websocket failed: {}", outbounds.error().Text);
@@ -93,7 +90,7 @@ void pushOutbounds(db::Handle& handle, web::Hub& hub) {
 
 }  // namespace
 
-void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews& news) {
+void PushTraffic(wiring::Wings& wings, Hub& hub, const changes::TrafficNews& news) {
   if (!hub.HasClients()) return;
   pushBrief(wings, hub, news.ActiveEmails);
   if (hub.HasClients(Audience::Full)) {
@@ -107,7 +104,7 @@ void PushTraffic(wiring::Wings& wings, web::Hub& hub, const changes::TrafficNews
   pushOutbounds(wings.Storage.Database, hub);
 }
 
-void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::ServerNews& news) {
+void PushServerTraffic(wiring::Storage& storage, Hub& hub, const changes::ServerNews& news) {
   if (!hub.HasClients() || news.Clients.empty()) return;
   hub.Broadcast(
       "traffic",
@@ -122,7 +119,7 @@ void PushServerTraffic(wiring::Storage& storage, web::Hub& hub, const changes::S
             {.Rows = orNothing(std::move(rows), "get client traffics for websocket failed:")});
 }
 
-void PushNodeTraffic(wiring::Wings& wings, web::Hub& hub, const nodes::NodeTrafficNews& news) {
+void PushNodeTraffic(wiring::Wings& wings, Hub& hub, const nodes::NodeTrafficNews& news) {
   pushBrief(wings, hub, news.ActiveEmails);
   if (!hub.HasClients(Audience::Full)) return;
   const ClientStats clients = readClientStats(wings.Storage, news.ActiveEmails);

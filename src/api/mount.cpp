@@ -4,6 +4,7 @@
 #include "api/frame/callers.h"
 #include "api/frame/client_ids.h"
 #include "api/frame/ignored.h"
+#include "api/frame/packed_body.h"
 #include "api/frame/repeats.h"
 #include "api/frame/route.h"
 #include "api/frame/state.h"
@@ -14,7 +15,6 @@
 #include "runtime/node/headers.h"
 #include "store/nodes/pending.h"
 #include "store/panel/lead.h"
-#include "web/steps.h"
 #include "wiring/control.h"
 #include "wiring/nodes.h"
 #include "wiring/runtime.h"
@@ -142,7 +142,7 @@ web::Response serve(const Services& panel, const Route& route, web::Request& req
   if (!MayCall(**caller, route, request.Method)) return refuseScope();
   if (!allowLongBody(**caller, request)) return web::Bare(415);
   if (!awaitNodes(panel, route, request)) return web::Bare(503);
-  return web::UnpackBody(request, [&](web::Request& unpacked) {
+  return UnpackBody(request, [&](web::Request& unpacked) {
     const CsrfToken place = route.File ? CsrfToken::InHeader : CsrfToken::InHeaderOrForm;
     if (IsForged(panel, unpacked, place)) return web::Bare(403);
     return run(panel, route, unpacked);

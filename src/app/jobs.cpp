@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include "api/frame/hub.h"
 #include "api/live_traffic.h"
 #include "app/panel.h"
 #include "base/logging/logger.h"
@@ -13,7 +14,6 @@
 #include "notify/telegram/reports/reports.h"
 #include "store/clients/deletion.h"
 #include "store/panel/lead.h"
-#include "web/hub.h"
 #include "wiring/notify.h"
 
 namespace app {
@@ -51,19 +51,19 @@ void followSetting(const Context& context, const PeriodicJob& job, const store::
   }
 }
 
-Scheduler::Job coreTraffic(wiring::Wings& wings, web::Hub& hub) {
+Scheduler::Job coreTraffic(wiring::Wings& wings, api::Hub& hub) {
   return [&wings, &hub](const Context&) {
     if (const auto news = wings.Traffic.CoreTraffic.Run()) api::PushTraffic(wings, hub, *news);
   };
 }
 
-Scheduler::Job serverTraffic(changes::ServerTraffic& traffic, wiring::Storage& storage, web::Hub& hub) {
+Scheduler::Job serverTraffic(changes::ServerTraffic& traffic, wiring::Storage& storage, api::Hub& hub) {
   return [&traffic, &storage, &hub](const Context&) {
     if (const auto news = traffic.Run()) api::PushServerTraffic(storage, hub, *news);
   };
 }
 
-Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
+Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, api::Hub& hub) {
   return [&nodes, &hub](const Context& context) {
     nodes.HeartbeatJob.Run(context);
     if (!hub.HasClients()) return;
@@ -74,7 +74,7 @@ Scheduler::Job nodeHeartbeat(wiring::Nodes& nodes, web::Hub& hub) {
 }
 
 // Every five seconds are enough, unless this panel may lack what its nodes know.
-Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
+Scheduler::Job nodeTraffic(wiring::Wings& wings, api::Hub& hub) {
   return [&wings, &hub, latest = std::make_shared<std::atomic<UnixMs>>(0)](const Context& context) {
     nodes::NodeTrafficSyncJob& job = wings.Nodes.TrafficSyncJob;
     const UnixMs now = SteadyClock();
@@ -84,7 +84,7 @@ Scheduler::Job nodeTraffic(wiring::Wings& wings, web::Hub& hub) {
   };
 }
 
-Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, web::Hub& hub) {
+Scheduler::Job outboundSubscriptions(outbounds::Subscriptions& subscriptions, api::Hub& hub) {
   return [&subscriptions, &hub](const Context& context) {
     const auto count = subscriptions.RefreshAllEnabled(context);
     if (logger::WarnIfFailed(count, "outbound subscription auto-update error")) return;
@@ -139,7 +139,7 @@ Scheduler::Job namesThatLeadHere(wiring::Wings& wings) {
 }
 
 // Lists of clients tell it, and are read again only if it has changed.
-Scheduler::Job whatHinders(wiring::Wings& wings, web::Hub& hub) {
+Scheduler::Job whatHinders(wiring::Wings& wings, api::Hub& hub) {
   return [&wings, &hub](const Context&) {
     const bool hasRefusalNews = wings.Changes.Devices.TakeRefusalNews();
     if (wings.Host.Hindrances.Look() || hasRefusalNews) hub.BroadcastInvalidate("clients");
@@ -187,7 +187,7 @@ Scheduler::Job releaseMemory(wiring::Wings& wings) {
   };
 }
 
-Scheduler::Job pushStatus(wiring::Wings& wings, web::Hub& hub) {
+Scheduler::Job pushStatus(wiring::Wings& wings, api::Hub& hub) {
   return [&wings, &hub, log = std::make_shared<host::TroubleLog>()](const Context& context) {
     const host::Status status = wings.Host.Monitor.RefreshStatus();
     hub.Broadcast("status", ToJson(status));
@@ -240,7 +240,7 @@ std::vector<PeriodicJob> asErrands(wiring::Wings& wings, std::vector<PeriodicJob
 
 }  // namespace
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notify& notify) {
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, api::Hub& hub, wiring::Notify& notify) {
   using Job = PeriodicJob;
   wiring::Wings& wings = panel.Wings;
   std::vector<Job> jobs = {

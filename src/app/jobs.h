@@ -4,7 +4,7 @@
 #include "base/threads/scheduler.h"
 #include "store/panel/settings.h"
 
-namespace web {
+namespace api {
 class Hub;
 }
 namespace wiring {
@@ -33,7 +33,7 @@ struct PeriodicJob {
   enum First { AsScheduled, AtOnceToo, FiveSecondsLater, AfterAMinuteToo } FirstRun = AsScheduled;
 };
 
-std::vector<PeriodicJob> PeriodicJobs(Panel& panel, web::Hub& hub, wiring::Notify& notify);
+std::vector<PeriodicJob> PeriodicJobs(Panel& panel, api::Hub& hub, wiring::Notify& notify);
 
 // Adds the jobs to `scheduler`. What they need beyond a schedule, such as a first run, is done by `tasks`,
 // which must be stopped before the scheduler.

@@ -2,11 +2,11 @@
 // websocket hub, the event bus and the periodic jobs.
 #pragma once
 
+#include "api/frame/hub.h"
 #include "api/site.h"
 #include "app/jobs.h"
 #include "app/panel.h"
 #include "base/threads/scheduler.h"
-#include "web/hub.h"
 #include "web/sessions.h"
 #include "wiring/notify.h"
 
@@ -17,7 +17,7 @@ struct Front {
   Front(Panel& panel, web::Sessions sessions, api::SiteOptions options);
 
   EventBus Events;
-  web::Hub Hub;
+  api::Hub Hub;
   const web::Sessions Sessions;
   const std::shared_ptr<wiring::Notify> Notify;
   const api::Services Services;

@@ -3,7 +3,7 @@
 namespace web {
 namespace {
 
-constexpr std::size_t mostKept = 4;  // one for each master, and for answers that got lost
+constexpr std::size_t mostKept = 4;  // one for each caller, and for answers that got lost
 constexpr std::size_t worthKeeping = 4 << 10;
 
 }  // namespace

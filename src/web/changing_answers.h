@@ -1,4 +1,4 @@
-// Answers that are long and change little between two requests, such as the inbounds that a master fetches
+// Answers that are long and change little between two requests, as when a program asks for the same list
 // every few seconds. A caller that keeps the latest one gets the next as a difference:
 //
 //   X-kor-Base: the digest of the body that it has, or "none"       (request)

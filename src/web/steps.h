@@ -22,9 +22,4 @@ Response CompressAnswers(Request& request, const Handler& next);
 // Whether the request's Accept-Encoding allows gzip.
 bool TakesGzip(const Request& request);
 
-// For requests between panels: decompresses a zstd body, verifies the digest in X-Config-Sha256, and
-// advertises this panel's capabilities in the response. Request::LongestBody limits what the body unpacks to.
-// A frame may have a quarter of that.
-Response UnpackBody(Request& request, const Handler& next);
-
 }  // namespace web

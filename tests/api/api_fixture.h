@@ -4,10 +4,10 @@
 //   TEST_P(SettingsApiTest, ...) { EXPECT_EQ(Post("/setting/restartPanel")["success"], true); }
 #pragma once
 
+#include "api/frame/hub.h"
 #include "api/frame/repeats.h"
 #include "api/frame/services.h"
 #include "support/recording_runtime.h"
-#include "web/hub.h"
 #include "web/languages.h"
 #include "web/router.h"
 #include "web/sessions.h"
@@ -27,7 +27,7 @@ struct WiredApi {
   notify::ReportNotes DiscordReport;
   wiring::Notify Notify;
   web::Sessions Sessions;
-  web::Hub Hub;
+  api::Hub Hub;
   api::Repeats Repeats;
   api::Services Services;
   web::Router Router;

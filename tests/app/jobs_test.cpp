@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "api/frame/hub.h"
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
 #include "base/logging/logger.h"
@@ -12,7 +13,6 @@
 #include "model/panel/xray_template.h"
 #include "support/json.h"
 #include "support/standin_core.h"
-#include "web/hub.h"
 #include "wiring/notify.h"
 
 namespace {
@@ -24,7 +24,7 @@ TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
   app::Panel& panel = *StartPanel(variables).Panel;
   EXPECT_TRUE(std::filesystem::is_directory(variables.at("TOLVI_BIN_FOLDER")));
 
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const auto runJobs = [&] {
     panel.Wings.Core.Xray.MayLack("an inbound");
@@ -40,7 +40,7 @@ TEST_P(JobsTest, ACoreThatHasJustStartedLacksNothing) {
   const auto variables = FreshVariables();
   const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
   app::Panel& panel = *StartPanel(variables).Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   logger::Debug("from here on");
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) job.Run(Context());
@@ -69,7 +69,7 @@ TEST_P(JobsTest, ARuleWhoseListIsMissingHoldsNobodyUpUntilTheListIsFetched) {
     std::filesystem::remove(core::GetLastTemplatePath(panel.Wings.Storage.Environment));
     return panel.Wings.Upkeep.InstalledCore.Restart().has_value();  // as after an install and an import
   };
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const auto fetch = [&] {
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
@@ -91,7 +91,7 @@ TEST_P(JobsTest, ARuleWhoseListIsMissingHoldsNobodyUpUntilTheListIsFetched) {
 TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
     if (!job.Setting) continue;
@@ -103,7 +103,7 @@ TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
 
 TEST_P(JobsTest, NoneIsSoRareThatAStopOfThePanelSkipsItForLong) {
   app::Panel& panel = *StartPanel().Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify)) {
     if (job.Schedule.empty()) continue;
@@ -121,7 +121,7 @@ TEST_P(JobsTest, NoneIsSoRareThatAStopOfThePanelSkipsItForLong) {
 TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const auto endTrial = [&] {
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))

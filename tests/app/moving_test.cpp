@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "api/frame/hub.h"
 #include "app/jobs.h"
 #include "app/nodes_fixture.h"
 #include "base/encoding/encoding.h"
@@ -12,7 +13,6 @@
 #include "db/sqlite_files.h"
 #include "store/nodes/data_id.h"
 #include "support/ports.h"
-#include "web/hub.h"
 #include "wiring/notify.h"
 
 namespace {
@@ -448,7 +448,7 @@ TEST_P(MovingTest, AnOrderWaitsForWhatTheNodesKnowAsLongAsTheNewServerMayNotAskT
   restoreOnThePage(spare, backup, master_->Authorization);
   for (const std::int64_t id : ids_) probe(spare, id);
   app::Panel& panel = *spare.Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   const std::vector<app::PeriodicJob> jobs = app::PeriodicJobs(panel, hub, notify);
   std::ranges::find(jobs, "who leads the nodes", &app::PeriodicJob::Name)->Run(Context());
@@ -504,7 +504,7 @@ TEST_P(MovingTest, ACopyForTryingReachesNobodyUntilItTakesOver) {
   EXPECT_EQ(leadOf(spare), "rests");
   call(spare, "/clients/bulkDisable", {{"emails", {"ann"}}});
   app::Panel& panel = *spare.Panel;
-  web::Hub hub(panel.Wings.Storage.Now);
+  api::Hub hub(panel.Wings.Storage.Now);
   wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
   notify.ReloadTelegram();
   notify.ReloadDiscord();

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include "api/frame/hub.h"
 #include "app/jobs.h"
 #include "app/panel_fixture.h"
 #include "base/json/json_members.h"
@@ -13,7 +14,6 @@
 #include "runtime/node/home.h"
 #include "support/ports.h"
 #include "support/standin_core.h"
-#include "web/hub.h"
 
 namespace {
 
@@ -103,7 +103,7 @@ TEST_P(NotifyTest, WhicheverEventsHeHasChosenTheOperatorIsAskedWhichOfTwoCopiesL
   runtime::Leadership copy(storage.Database, storage.Writer,
                            runtime::HomeIn(panel->Environment.GetDBFolderPath()));
   copy.Hear(1, original.Claim(1));
-  web::Hub hub(storage.Now);
+  api::Hub hub(storage.Now);
   wiring::Notify notify(panel->Panel->Wings, panel->Panel->Outbox, panel->Panel->TelegramMemory,
                         panel->Panel->DiscordReport);
   const auto jobs = app::PeriodicJobs(*panel->Panel, hub, notify);

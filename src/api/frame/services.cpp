@@ -4,7 +4,7 @@
 
 namespace api {
 
-Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, web::Hub& hub,
+Services::Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, api::Hub& hub,
                    api::Repeats& repeats)
     : Storage(wings.Storage),
       Access(wings.Access),

@@ -28,17 +28,17 @@ namespace db {
 class Handle;
 }  // namespace db
 namespace web {
-class Hub;
 class Languages;
 class Sessions;
 }  // namespace web
 
 namespace api {
 
+class Hub;
 class Repeats;
 
 struct Services {
-  Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, web::Hub& hub,
+  Services(wiring::Wings& wings, wiring::Notify& notify, const web::Sessions& sessions, api::Hub& hub,
            api::Repeats& repeats);
 
   wiring::Storage& Storage;
@@ -57,7 +57,7 @@ struct Services {
 
   const web::Languages& Languages;
   const web::Sessions& Sessions;
-  web::Hub& Hub;
+  api::Hub& Hub;
   api::Repeats& Repeats;
   const Clock Now;
 

@@ -1,6 +1,7 @@
 // The server: stopping and starting its core, its logs, the panel's update, and what a master asks of its
 // node.
 #include "api/frame/answer.h"
+#include "api/frame/hub.h"
 #include "api/frame/route.h"
 #include "api/routes/tables.h"
 #include "base/logging/logger.h"
@@ -10,7 +11,6 @@
 #include "runtime/servers/amneziawg_activity.h"
 #include "store/panel/setting_keys.h"
 #include "store/traffic/ips.h"
-#include "web/hub.h"
 #include "wiring/control.h"
 #include "wiring/core.h"
 #include "wiring/host.h"

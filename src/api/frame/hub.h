@@ -15,7 +15,7 @@
 #include "base/time/time.h"
 #include "web/http.h"
 
-namespace web {
+namespace api {
 
 // Which pages get a message. On slow lines, our own pages ask for brief news: what grows with the number of
 // clients comes to them without those that did nothing, and lists come as invalidations.
@@ -28,7 +28,7 @@ class Hub {
 
   // Adds a connection. `stillWelcome` is called on the hub's thread before each ping; when it returns false,
   // the connection is closed. `wanted` is Full or Brief.
-  void Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome,
+  void Join(std::shared_ptr<web::WebSocket> connection, std::function<bool()> stillWelcome,
             Audience wanted = Audience::Full);
 
   // Check this before building an expensive payload.
@@ -51,7 +51,7 @@ class Hub {
   using Moment = std::chrono::steady_clock::time_point;
 
   struct Member {
-    std::shared_ptr<WebSocket> connection;
+    std::shared_ptr<web::WebSocket> connection;
     std::function<bool()> stillWelcome;
     Audience wanted;
   };
@@ -88,4 +88,4 @@ class Hub {
   std::thread thread_;
 };
 
-}  // namespace web
+}  // namespace api

@@ -1,7 +1,7 @@
 // Whoever broadcasts only puts a message into the queue. The hub's thread sends them in order, except that a
 // list waits in its brake until it may go, where a newer one takes its place. Members whose connections have
 // closed are dropped at each turn of that thread.
-#include "web/hub.h"
+#include "api/frame/hub.h"
 
 #include <cassert>
 
@@ -9,7 +9,7 @@
 #include "base/threads/panic.h"
 #include "web/websocket_frames.h"
 
-namespace web {
+namespace api {
 namespace {
 
 using namespace std::chrono_literals;
@@ -48,10 +48,11 @@ Hub::Hub(Clock clock, std::chrono::milliseconds betweenPings)
       nextPing_(now() + betweenPings),
       thread_([this] { run(); }) {}
 
-void Hub::Join(std::shared_ptr<WebSocket> connection, std::function<bool()> stillWelcome, Audience wanted) {
+void Hub::Join(std::shared_ptr<web::WebSocket> connection, std::function<bool()> stillWelcome,
+               Audience wanted) {
   assert(wanted != Audience::Everyone);
   LockGuard lock(mutex_);
-  if (stopping_) return connection->Close(GoingAway);
+  if (stopping_) return connection->Close(web::GoingAway);
   members_.push_back({std::move(connection), std::move(stillWelcome), wanted});
 }
 
@@ -94,7 +95,7 @@ void Hub::Stop() {
   {
     LockGuard lock(mutex_);
     if (std::exchange(stopping_, true)) return;
-    for (const Member& member : members_) member.connection->Close(GoingAway);
+    for (const Member& member : members_) member.connection->Close(web::GoingAway);
     changed_.notify_all();
   }
   thread_.join();
@@ -150,10 +151,10 @@ void Hub::ping() {
 }
 
 void Hub::send(const Message& message) {
-  const auto text = MakeWebSocketText(message.text);
+  const auto text = web::MakeWebSocketText(message.text);
   LockGuard lock(mutex_);
   for (const Member& member : members_)
     if (reaches(message.audience, member.wanted)) member.connection->Send(text);
 }
 
-}  // namespace web
+}  // namespace api

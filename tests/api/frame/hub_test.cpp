@@ -1,4 +1,4 @@
-#include "web/hub.h"
+#include "api/frame/hub.h"
 
 #include <future>
 
@@ -34,10 +34,10 @@ class HubTest : public testing::Test {
   }
 
   std::counting_semaphore<> joined{0};
-  std::atomic<web::Audience> wanted = web::Audience::Full;
+  std::atomic<api::Audience> wanted = api::Audience::Full;
   std::atomic<bool> throws = false;
   std::atomic<bool> welcome = true;
-  web::Hub hub{[] { return 7; }, 20ms};
+  api::Hub hub{[] { return 7; }, 20ms};
   std::shared_ptr<const web::Listener> listener;
   WorkerPool workers{1};
   std::unique_ptr<web::Server> server;
@@ -67,16 +67,16 @@ TEST_F(HubTest, EveryPageGetsEveryMessageInOrder) {
 
 TEST_F(HubTest, EachPageGetsTheNewsThatItWants) {
   const auto full = connect();
-  EXPECT_FALSE(hub.HasClients(web::Audience::Brief));
-  wanted = web::Audience::Brief;
+  EXPECT_FALSE(hub.HasClients(api::Audience::Brief));
+  wanted = api::Audience::Brief;
   const auto brief = connect();
-  EXPECT_TRUE(hub.HasClients(web::Audience::Full));
-  EXPECT_TRUE(hub.HasClients(web::Audience::Brief));
+  EXPECT_TRUE(hub.HasClients(api::Audience::Full));
+  EXPECT_TRUE(hub.HasClients(api::Audience::Brief));
 
-  hub.Broadcast("inbounds", {"1"}, web::Audience::Full);
+  hub.Broadcast("inbounds", {"1"}, api::Audience::Full);
   EXPECT_EQ(full->ReadText(), R"({"type":"inbounds","payload":1,"time":7})");
-  hub.Broadcast("traffic", {"2"}, web::Audience::Full);
-  hub.Broadcast("traffic", {"3"}, web::Audience::Brief);
+  hub.Broadcast("traffic", {"2"}, api::Audience::Full);
+  hub.Broadcast("traffic", {"3"}, api::Audience::Brief);
   hub.Broadcast("traffic", {"4"});
   for (const char* payload : {"2", "4"})
     EXPECT_EQ(full->ReadText(), fmt::format(R"({{"type":"traffic","payload":{},"time":7}})", payload));
