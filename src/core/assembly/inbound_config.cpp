@@ -113,8 +113,8 @@ void shareAddresses(const json::value& peer, json::array& peers) {
       for (const json::value& address : Elements(peer, "allowedIPs")) addresses->push_back(address);
 }
 
-// Earlier versions stored several clients with one identity. The first by name is let in for all of them,
-// whatever their order, so that another form of the same inbound doesn't have another one.
+// Earlier versions stored several clients with one identity, such as Ann and Bob with the same UUID. Ann is
+// let in for both, as the first by name: then it doesn't depend on the order in which they are listed.
 void dropNamesakes(const std::string& protocol, json::array& clients, LeftOut& leftOut) {
   IdentityHolders all(protocol);
   for (const json::value& client : clients) std::ignore = all.Claim(client);

@@ -47,9 +47,10 @@ void MergeSubscriptionOutbounds(json::value& outbounds, SubscriptionOutbounds su
 // doesn't match a name that leads to them.
 void HideCorePorts(Draft& draft);
 
-// Keeps balancers from leading anybody to an outbound that isn't the operator's, such as the core's API,
-// which begins with an "a". A balancer that selects all of them names all of his instead. Call it when his
-// outbounds are complete, and before any step that asks what a balancer selects.
+// Keeps balancers from leading anybody to an outbound that isn't the operator's. They select by how tags
+// begin, and "a" would also select the core's "api", so that becomes "~:api". A balancer that selects all
+// gets a list of the operator's. Call it when these are complete, and before any step that asks what a
+// balancer selects.
 void HideFromBalancers(Draft& draft);
 
 // Returns the ports of the core's API and metrics.

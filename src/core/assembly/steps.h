@@ -34,12 +34,11 @@ void InjectMtprotoEgress(Draft& draft, std::span<const Inbound> inbounds);
 // are kept from there. Does nothing for a server that the rules reach through a proxy.
 void ReachDnsServers(Draft& draft);
 
-// Keeps clients out of private networks and away from this machine's own services. Apps may send any name, so
-// it tells nothing about where a connection goes that a rule has taken it. Only the final rules of an
-// outbound let it pass: the operator's, or those of a copy that the outbound gets for a rule that names
-// private addresses. Such a copy opens these and no others, for clients of SOCKS, HTTP and the panel's own
-// servers. A rule with a list, such as "geoip:private", opens neither loopback nor what a cloud tells only
-// its servers.
+// Keeps clients out of private networks and away from this machine's own services. Routing rules can't
+// do that, as an app may ask for a name that leads there. So only the final rules of an outbound let such a
+// connection pass: the operator's, or those of a copy that the outbound gets for a rule that names private
+// addresses. Such a copy opens these and no others, for clients of SOCKS, HTTP and the panel's own servers. A
+// rule with a list, such as "geoip:private", opens neither loopback nor what a cloud tells only its servers.
 //
 // The core blocks private addresses by itself, but not for what comes over SOCKS and HTTP. Where people have
 // such an inbound, this closes the outbounds for everybody. The operator's own connections then take copies

@@ -90,8 +90,9 @@ void InboundTags::follow(const std::string& from, const std::string& to) {
   ruled_.insert(std::move(rule));
 }
 
-// Whoever comes next under a tag that nobody has gets the one that is free now, unless it has spaces. Rules
-// keep those, as they also name what is no inbound, such as the core's DNS.
+// Returns what rules on this tag must name in the core. If no inbound is called "in-443" now, that is the
+// tag that the next one will get there, such as "in-443~2". A tag with spaces stays as it is: rules also name
+// what is no inbound, such as the core's DNS.
 std::string InboundTags::tagFor(const std::string& tag) const {
   const std::string inCore = aliases_.NameOf(tag);
   return owners_.contains(inCore) && aliases_.TodayOf(inCore) == tag ? inCore : freeTag(tag, tag);

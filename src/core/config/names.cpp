@@ -195,7 +195,8 @@ bool Names::fits(const std::string& name, const std::string& email) const {
          });
 }
 
-// Whoever joins next under an email that nobody has gets the name that is free now.
+// Returns what a rule on this user must name in the core. If nobody is called "ann" now, that is the name
+// that the next "ann" will get.
 std::vector<std::string> Names::namesInRules(const std::string& user) const {
   if (user.starts_with(patternMark)) return {user};
   std::vector<std::string> names;

@@ -36,9 +36,9 @@ class Endings {
   // then everything on one of his inbounds after the other, at most one of these in ten minutes. In the end
   // returns why a restart must. Call it every second.
   //
-  // Over UDP nobody else pays for him: what the log doesn't name there may go on until it ends by itself.
-  // That is a single flow, as the log names whoever opens another. His bytes don't tell over what they come.
-  // So whoever had an inbound with UDP is let go once these steps are made, and no restart ends him.
+  // For somebody who had an inbound with UDP, it neither ends everything on an inbound nor asks for a
+  // restart. What still moves may be a flow over UDP that the log doesn't name. It can only be one, as the
+  // log names who opens another, and it ends by itself. Nobody else shall lose his connection for that.
   std::string Check(CoreApi& api, const TrafficCounters& counters, const Tell& tell);
 
  private:

@@ -54,8 +54,10 @@ class Roster {
   // Returns all that somebody with this name has open.
   std::vector<Leaver> ConnectionsOf(const std::string& name) const;
 
-  // Make UnwelcomeAt return such visits, and no longer.
+  // From now on, UnwelcomeAt returns whatever somebody with this name opens from this address.
   void KeepOut(const std::string& name, const std::string& address);
+
+  // Undoes KeepOut.
   void LetIn(const std::string& name, const std::string& address);
 
   // Makes UnwelcomeAt return the leaver, unless somebody with his name is served there again.

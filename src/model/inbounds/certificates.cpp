@@ -49,8 +49,8 @@ void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>
       next.NeedsUpdateFrom = last.NeedsUpdateFrom;
       next.NeedsUpdateSince = last.NeedsUpdateSince;
     } else {
-      // Apps were told the hash of the last one only once it had ended. If it has only stood in for this one,
-      // all who were told before it came know this one.
+      // Apps that were told the hash of the last certificate refuse this one. But they were told none while
+      // the last was valid and trusted, and before it came that of this one, if this one is back.
       const bool isBack = !last.NeedsUpdateFrom && last.Earlier == std::vector{next.Sha256};
       next.NeedsUpdateFrom =
           std::max(isAccepted && last.IsTrusted ? last.NotAfter : 0, isBack ? last.NeedsUpdateSince : 0);

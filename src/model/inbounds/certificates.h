@@ -22,6 +22,6 @@ std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound);
 // it.
 void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>& shown, UnixMs now);
 
-// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. Returns when
-// those were told of the inbound who refuse what its server shows now.
+// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. So they refuse
+// what the server shows now if they were told another hash. Returns the periods in which that was told.
 std::vector<ToldPeriod> RefusedBy(const Inbound& inbound, UnixMs now);

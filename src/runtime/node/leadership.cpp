@@ -23,7 +23,7 @@ using store::Lead;
 
 constexpr UnixMs longestAsking = 5'000;  // each node; those of earlier versions never tell of others
 constexpr UnixMs listening = 30'000;  // fleets can be slow
-constexpr UnixMs listeningAway = 11'000;  // as a clone, which mostly is the panel itself on another machine
+constexpr UnixMs listeningAway = 11'000;  // away from home: mostly the panel was moved, and nobody is there
 constexpr UnixMs settling = 3'600'000;  // after which a panel is at home where it runs
 constexpr std::size_t mostNames = 5;
 constexpr std::int64_t highestRank = 1'000'000'000'000'000;  // terms of earlier versions are moments
@@ -33,7 +33,7 @@ struct Claimed {
   std::int64_t Rank = noRank;
   std::string Name;
   std::string Heard;
-  bool IsSure = false;  // whoever had the database before the latest password can't have made it
+  bool IsSure = false;  // signed with the latest secret, which copies from before the latest password lack
 };
 
 std::string proofOf(const std::string& text, const std::string& secret) {
@@ -217,8 +217,8 @@ void Leadership::Look() {
   Result<void> done;
   if (store::Leads(own->Lead) && (own->Home.empty() || (isAway && age >= settling)))
     done = change([&](store::Standing& standing) { standing.Home = here_; });
-  // Unless a node has answered, the panel at home may still be alive, and then keeps the higher rank. So it
-  // does if this is the panel at home, with a backup of its own.
+  // TakeOver gives this panel a higher rank than all others. At home, with a mere backup, it needs none.
+  // Elsewhere it gets one only once a node has answered: until then, the panel at home may be alive.
   const bool isAtHome = !own->Home.empty() && !isAway;
   const bool hasListened = !listens() && (age >= 2 * longestAsking || !hasNodes(database_));
   if (own->Lead == Lead::Waits && (isAtHome || hasListened))

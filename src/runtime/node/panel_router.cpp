@@ -41,7 +41,8 @@ Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {
   if (!inbound.NodeID) return PushPlan{.Target = local_};
   const store::NodeSyncState state = TRY(store::GetNodeSyncState(database_, *inbound.NodeID));
   if (!state.Enable || state.Status == "offline") return PushPlan{.MarkDirty = true};
-  // A node that is merely silent stays the target: whom a push concerns must be noted, as it may hear of it.
+  // A node that is merely silent stays the target. Only then does a write note that it takes Ann off the
+  // node, and without that note, the node's next report would bring her back.
   const auto node = RemoteFor(*inbound.NodeID);
   if (!node) return PushPlan{.MarkDirty = true};
   // Until the node has reported the inbound, only its synchronization knows what to push.

@@ -10,7 +10,7 @@ Result<std::optional<servers::tuic::Instance>> TuicSync::read(const Inbound& inb
 
 Result<void> TuicSync::complete(std::vector<servers::tuic::Instance>& instances) const {
   const store::ReservedTags reserved = TRY(store::GetReservedTags(settings_));
-  // They have no relay in the core, whose configuration tells of it.
+  // An inbound whose tag the core's template uses has no relay. InjectRelays tells the pages.
   std::erase_if(instances, [&](const auto& instance) { return reserved.contains(instance.Tag); });
   std::ranges::for_each(instances, servers::tuic::LoadCertificate);
   return {};
