@@ -1,14 +1,14 @@
 // The panel's interface to its core: keeps it in sync with the stored configuration, tells how it is, and
 // hands out what changes and reads it.
 //
-//   if (!xray.Live().AddUser("vless", "in-443", user)) xray.MayLack("client ann");
+//   if (!xray.Live().AddUser("vless", inbound.Id, user)) xray.MayLack("client ann");
 //
-// What the core may lack, and whose connections must end, is on one list with its reasons; PayDebts works it
-// off. RestartXray decides how: with nothing, live changes or a restart, which the log explains.
+// What the core may lack is on one list with its reasons (owed.h), which PayDebts works off. RestartXray
+// decides how: with nothing, live changes or a restart, which the log explains.
 //
 // Thread-safe. Calls of RestartXray are serialized and run the loader, which may take seconds. StopXray and
-// OverrideBalancer wait only while the core itself is being changed. Never call any of these, or a live
-// change, inside a write. The destructor stops the core.
+// OverrideBalancer wait only while the core itself is being changed. Never call any of these inside a write,
+// nor a live change, except for ChangeUsers and DelInbound in Write::OnCommit. The destructor stops the core.
 #pragma once
 
 #include "core/live_update.h"

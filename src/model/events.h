@@ -1,5 +1,5 @@
-// What events carry as their Data, in addition to their type and source. "xray.crash" carries the text of the
-// error, as a std::string. notify/alert.h makes the operator's alerts of them.
+// What events carry as their Data, in addition to their type and source. "xray.crash" and "client.disturbs"
+// carry what has happened, as a std::string. notify/alert.h makes the operator's alerts of them.
 #pragma once
 
 #include <cstdint>

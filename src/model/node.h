@@ -43,7 +43,7 @@ struct Node : NodeHealth {
   std::string Address;
   std::int64_t Port = 0;
   std::string BasePath;
-  std::string ApiToken;  // as stored: plain or encrypted. Only runtime::NodeTransport decrypts it
+  std::string ApiToken;  // as stored: plain or encrypted, see base/secrets/sealing.h
   bool Enable = true;
   bool AllowPrivateAddress = false;
   std::string TlsVerifyMode = "verify";  // "verify", "skip", "pin", "mtls"

@@ -51,8 +51,8 @@ class Runtime {
   // Adds a client to an inbound.
   virtual Result<void> AddClient(const Context& context, const Inbound& inbound, const Client& client) = 0;
 
-  // Replaces a client of the inbound, as this panel had him `before`. A node keeps those of his values that
-  // it has later.
+  // Replaces a client of the inbound, as this panel had him `before`. A node that has a later value of him
+  // keeps it, or refuses.
   virtual Result<void> UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
                                     const Client& client) = 0;
 

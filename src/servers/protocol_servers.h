@@ -28,7 +28,7 @@ class ProtocolServers {
   // CollectClientTraffic has found.
   virtual std::vector<std::string> GetActiveClients() const = 0;
 
-  // Returns from where the clients are connected, and since when, for the IP limit.
+  // Returns from where the clients are connected, and when each was last heard from there, for the IP limit.
   virtual ClientIPs GetClientIPs() const = 0;
 
   // Ends what the client has open from this address; the app may come back. Returns whether these servers can

@@ -1,4 +1,5 @@
-// Runs other programs, without a shell. Every child dies with the panel, even if the panel is killed.
+// Runs other programs, without a shell. A child dies with the panel, even if the panel is killed, unless the
+// program's file has capabilities (setcap): the system then lets it live on.
 #pragma once
 
 #include <functional>

@@ -27,15 +27,15 @@ enum class LockRank {
   Client,  // changes::ClientLocks: one operation on some clients, over all their inbounds
   Inbound,  // changes::InboundLocks: one inbound is changed and the change applied
   CorePlanning,  // core::XrayService builds and validates a configuration
-  CoreRestart,  // core::XrayService starts, stops or reconfigures the core
+  CoreRestart,  // core::Starter: the core is started, stopped or reconfigured
   Fail2banProbe,  // host::Fail2ban runs its client
   GeodataScan,  // core::GeodataStore reads a file
   ServerTraffic,  // changes::ServerTraffic collects what the protocol servers have counted
   ProtocolServers,  // a manager in servers/ starts, changes or stops servers
   Write,  // store::Writer runs a write and its OnCommit callbacks; only the ranks below are allowed inside
   UnchargedTraffic,  // changes::UnchargedTraffic charges what was counted, or stores it on disk
-  CoreLiveChange,  // core::XrayService adds or removes one inbound or user through the core's API
-  CoreCounterRead,  // core::XrayService reads the traffic counters through the core's API
+  CoreLiveChange,  // core::LiveCore changes an inbound or its users through the core's API
+  CoreCounterRead,  // core::TrafficCounters reads the core's counters through its API
 };
 
 // The ranks that a thread holds. A thread that works while another waits for it starts with a copy of the

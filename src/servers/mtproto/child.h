@@ -1,5 +1,5 @@
 // The running process that serves one MTProto inbound, and what the panel asks of it over its API on
-// loopback. It dies with the panel.
+// loopback. It dies with the panel, or is ended by the next one.
 //
 // Calls must not overlap. Each waits up to 3 s for an answer.
 #pragma once

@@ -44,7 +44,7 @@ class Server {
   // Returns the emails of the clients that were active during this time.
   std::vector<std::string> GetActiveEmails(std::chrono::seconds window);
 
-  // Adds from where the clients are connected now, and since when.
+  // Adds from where the clients are connected now, and when each was last heard.
   void AddClientIPs(ClientIPs& clients);
 
   // Closes the client's connections from this address, which is written as AddClientIPs does.
