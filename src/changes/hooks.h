@@ -1,4 +1,4 @@
-// The calls that changes make to the rooms above, on any thread. All but ToldOf follow their commit.
+// What changes call once they have committed, on any thread. Only ToldOf and BookTraffic come before.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// Reports whether fail2ban is available to enforce the clients' IP limits. Thread-safe.
+// Reports whether fail2ban is there. It can block addresses beyond a client's IP limit whose connections the
+// panel can't end itself (changes/traffic/ip_limit.h). Thread-safe.
 #pragma once
 
 #include "base/json/fields.h"

@@ -1,5 +1,6 @@
-// Which of a node's inbounds this panel manages: all, or those that the operator has selected. The others are
-// the node's own, and are neither changed nor taken over.
+// Which of a node's inbounds this panel takes over: all, or those that the operator has selected. The others
+// stay the node's own. What has been taken over is managed until it is deleted here, even if it isn't
+// selected any more.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,5 @@
-// What an operator does to a node: adding, changing and switching it, each with a look at whether it answers.
+// What an operator does to a node: adding, changing, switching and trying it. It has to answer before it is
+// added, or gets another address.
 //
 // A node with an outbound of its own is reached over a bridge in the core, which the core only has once the
 // node is stored. Such a node is stored first and tried afterwards, and stays stored if it doesn't answer.
@@ -20,8 +21,8 @@ class Setup {
   // Returns the new node.
   Result<Node> Add(const Context& context, const NodeMutationRequest& request);
 
-  // Fails with db::NotFound if there is no such node. One that is away can get another name, but no other
-  // address.
+  // Fails with db::NotFound if there is no such node. One that is away can get another name, but another
+  // address only if it has an outbound.
   Result<void> Update(const Context& context, std::int64_t id, const NodeMutationRequest& request);
 
   // Like Update, but neither needs the node to answer nor pushes its inbounds again.

@@ -1,4 +1,4 @@
-// The road that every change of clients takes:
+// The road that operations on clients take:
 //
 //   read -> plan -> the inbounds' locks -> the edits of their settings -> one write -> the servers
 //
@@ -17,6 +17,8 @@
 //       },
 //       .Edit = [&](ClientsEdit& edit) { ... },
 //   }));
+//
+// Groups, whole inbounds, the charge and the reports of nodes have writes of their own.
 //
 // An edit changes the parsed settings and lists the affected clients. The directory, the attachments and the
 // servers are updated from that. A failure before the commit leaves every table as it was. After the commit

@@ -1,5 +1,5 @@
-// Synchronizes all nodes every 5 s, each on a thread of its own. One that takes longer, because it is slow or
-// has much to catch up with, is passed over until it is done, and delays no other.
+// Synchronizes all nodes every 5 s, up to 32 at once. One that takes longer, because it is slow or has much
+// to catch up with, is passed over until it is done, and the others go on.
 #pragma once
 
 #include <deque>

@@ -2,7 +2,7 @@
 // so while it is away, nobody gets through.
 //
 //   PosedSites sites(database, SteadyClock);
-//   sites.Ask(context);  // every minute
+//   sites.Ask(context);  // every other minute
 //   if (const std::string trouble = sites.Trouble(); !trouble.empty()) ...
 //
 // Thread-safe, except that calls of Ask must not overlap.

@@ -14,8 +14,8 @@ Result<bool> HasSettings(Write& write, std::int64_t inboundId, const std::string
 
 // Stores `settings`, which were parsed from the inbound and edited before the write began. If another write
 // has changed the stored settings since, the edit is rebased onto them. Afterwards `inbound` and `settings`
-// hold what is stored. An inbound that no longer exists is not an error here; the sync that must follow
-// (store/directory/sync.h) fails for it.
+// hold what is stored. An inbound that no longer exists is not an error here, but for
+// ClientTables::SyncInbound it is.
 //
 // After the write, the caller must invalidate the cached subscriptions.
 Result<void> CommitInboundClientSettings(Write& write, Inbound& inbound, SettingsDocument& settings);

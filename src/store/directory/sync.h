@@ -1,9 +1,9 @@
 // Keeps the directory and the attachments in step with the entries in the settings of inbounds, and refuses
 // entries whose identities collide.
 //
-// Every write that changes the entries of an inbound first stores the settings (store/directory/commit.h) and
-// then calls SyncInbound or ApplyInboundClientDelta. Directory rows are created and updated here, but never
-// deleted.
+// A write that changes the entries of an inbound first stores its settings and then calls SyncInbound or
+// ApplyInboundClientDelta, unless the directory has the new values already, as after a change of a group.
+// Directory rows are created and updated here, but never deleted.
 #pragma once
 
 #include "model/clients/record.h"

@@ -1,5 +1,5 @@
-// The rows of inbounds. Lists for display are in store/views/inbound_lists.h; changed entries are stored
-// through store/directory/commit.h.
+// The rows of inbounds. Lists for display are in store/views/inbound_lists.h; whoever changes entries keeps
+// the directory in step with them (store/directory/sync.h).
 //
 // Updating or deleting an inbound that doesn't exist is not an error.
 #pragma once

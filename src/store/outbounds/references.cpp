@@ -6,7 +6,6 @@
 namespace store {
 namespace {
 
-// Returns nullopt for an outbound that keeps its tag.
 Result<void> renameInNodes(Write& write, const OutboundRenames& renames) {
   const auto nodes = write.Query<std::int64_t, std::string>("SELECT id, outbound_tag FROM nodes");
   for (const auto& [id, tag] : TRY(nodes))
