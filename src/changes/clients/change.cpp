@@ -31,8 +31,8 @@ store::ClientTables::Delta deltaOf(const std::vector<ClientSwap>& clients) {
   return delta;
 }
 
-// Notes before the push what the node is told, as it may do that although nobody hears of it. Returns whether
-// it may be told: if it has others under these names, that is left to its synchronization.
+// Notes before the push whom the node gets and loses by it, as the answer may get lost. Returns false if a
+// push could hit others who have these emails on the node: then it is left to the synchronization.
 Result<bool> notePushes(store::Write& write, const ClientsEdit& change) {
   std::vector<store::PushedClient> clients;
   for (const auto& [before, wasEnabled, after] : change.Clients)

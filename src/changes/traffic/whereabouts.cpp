@@ -1,6 +1,5 @@
-// Two devices are told from one that moves by what happens after somebody has come to an address: where data
-// goes on to come from the others, too, there are two. So nobody counts who was last heard before that, until
-// he is heard again.
+// Ann comes from a new address. If data goes on to come from the old one, too, she uses two devices; if not,
+// her phone has changed its network. So the old address counts only once it is heard again.
 //
 // An address is known until nothing has come from it for two minutes. It is kept out from when it counts
 // although the limit is used up, until there is room for it.

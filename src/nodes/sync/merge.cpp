@@ -220,7 +220,8 @@ Result<void> Application::changeClients() {
   return batch.Store(write_);
 }
 
-// None of the node's inbounds has an entry here that would tell the directory.
+// Stores the values in the directory, too: no entry tells it of them, as the client has left the node's
+// inbound here.
 void Application::takeAlong(const changes::ClientValues& client, std::set<std::string>& leftGroups) {
   const Result<void> done = db::Savepoint(write_, [&]() -> Result<void> {
     const ClientRecord stored = TRY(store::GetRecordByEmail(write_, client.Email));
@@ -349,8 +350,9 @@ bool Merger::followRenames(const MergePlan& plan) {
   return isAny;
 }
 
-// Who was extended after his renewal has both. So a client who is due here, too, is renewed before the terms
-// are compared. Returns whether there may have been any.
+// The node has renewed Ann, and then its operator has extended her. She is to have both, so if this panel has
+// yet to renew her, it does so before the terms are compared. Returns whether there may have been such
+// clients.
 bool Merger::makeUpForRenewals(const MergePlan& plan) const {
   if (plan.LacksRenewals) hooks_.EnforceLimits();
   return plan.LacksRenewals;

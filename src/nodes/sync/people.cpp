@@ -106,9 +106,9 @@ void Recognition::take(ReportedClient& client, const NodeClient* known) {
   named_.insert(client.Row.Email);
 }
 
-// Until the node has reported a client whom it has got from here, he is known by the date of his creation:
-// he and others may have got new names and keys since. So is one whom a push has made anew there under the
-// name that he has here: his former row is left on no inbound.
+// Ann was put on the node, and got another name or new keys before the node has reported her: she is found by
+// when she was created. So is Bob, whom a push has made anew there under the email that he has here, while
+// his former row there is on no inbound any more.
 const NodeClient* Recognition::findByCreation(const ReportedClient& client) const {
   const UnixMs created = creationOf(client);
   if (!created) return nullptr;

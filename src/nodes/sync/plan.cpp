@@ -279,7 +279,7 @@ bool InboundPlanner::wasHere(const std::string& email) const {
          std::ranges::count(here_.Inbounds, row->second.InboundId, &Inbound::Id) > 0;
 }
 
-// Of whoever has another name there, the later one counts.
+// If a client has another name on the node than here, the later one counts.
 void InboundPlanner::chooseNames() {
   std::map<std::string, NameThere>& renamed = plan_.People.Renamed;
   for (const ReportedClient& client : plan_.There.Clients) {
@@ -298,8 +298,8 @@ void InboundPlanner::chooseNames() {
   }
 }
 
-// Somebody was deleted on the node, and another client made there who has his name. If no other panel has the
-// former, the latter takes his place here, and owes nothing for him.
+// Ann was deleted on the node, and then somebody else was added there as "ann". If the first Ann is on no
+// other panel, the second takes her place here, and pays for nothing that the first has used.
 Result<void> InboundPlanner::findNewcomers() {
   std::unordered_map<std::string, const ReportedClient*> others;
   std::vector<std::string> emails;
@@ -481,8 +481,8 @@ void InboundPlanner::takeFields(const InboundRow& row, const std::set<std::strin
   plan_.IsVisible |= !isPushedAlike(*row.Here, next);
 }
 
-// Nothing was deleted on a node that has no inbounds at all. As if they were new, it gets back even those
-// that are still missing when it has some again.
+// A node that has no inbounds at all has lost them, and none was deleted there. So what was seen of them is
+// forgotten: as if they were new, it also gets those that it still lacks when it has others again.
 void InboundPlanner::forgetLost() {
   for (const SeenInbound& seen : here_.Seen)
     if (std::ranges::find(here_.Inbounds, seen.InboundId, &Inbound::Id) != here_.Inbounds.end())

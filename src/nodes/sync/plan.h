@@ -68,7 +68,7 @@ struct MergePlan {
   std::vector<EntriesPlan> Entries;
   ClientsPlan Clients;
   std::vector<changes::ClientState> States;  // to be taken over, also on the inbounds of other panels
-  std::vector<changes::ClientValues> Left;  // what those who have left the node here take along from there
+  std::vector<changes::ClientValues> Left;  // new values there of clients who have left the inbound here
   std::vector<SeenInbound> Seen;
   std::vector<std::int64_t> Unseen;  // ids here of inbounds that the node has no more
 

@@ -26,8 +26,8 @@ bool haveFallen(const ClientTraffic& counters, const NodeClientTraffic& baseline
 // A client's baseline is what his node had counted when he was last charged; he pays for what goes beyond it.
 // Each reported client takes one of these ways: he was renewed there, he was reset there, he has gone on, or
 // he is new. Whichever it is, the baseline then follows the node's counters, so that no byte is charged
-// twice. Only while the node has yet to make a reset from here, it has none: what is counted before that
-// vanishes, and he pays for all that comes after it.
+// twice. Only while the node has yet to make a reset from here, the client has no baseline: what is counted
+// before the reset vanishes, and he pays for all that comes after it.
 class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,
@@ -365,8 +365,9 @@ void ClientPlanner::takeEntry(const InboundRow& inbound, ClientTraffic& row) {
   if (client) CopyLimits(*client, row);
 }
 
-// Whoever was on the node already begins with the traffic from now on, unless this panel may have had him
-// before, and with what he has used elsewhere.
+// Ann is new here. What she has used on the node counts if she has only come there since the last look, if
+// she was imported there, or if this panel may have had her before. Otherwise she pays only for what she uses
+// from now on.
 void ClientPlanner::planNew(const ReportedClient& reported) {
   const InboundRow& home = *homeOf(reported);
   ClientTraffic row = reported.Row;

@@ -12,7 +12,8 @@ struct ClientsView {
 
   std::unordered_set<std::string> CountedElsewhere;  // clients whose traffic isn't charged from this report
 
-  // Clients who have the names of others, whom the node has no more. The plan has their own rows already.
+  // The emails under which the node has somebody else by now, as whoever had them was deleted there. The rows
+  // in the plan are those of the new clients already.
   std::unordered_set<std::string> Newcomers;
 
   // What remains of NodeClientTraffic::Moved, by the id of that row.

@@ -30,8 +30,8 @@ bool hasLost(const json::object& before, const json::object& entry) {
 }
 
 // Keeps the values that the node has never reported of the client, as its program doesn't know these fields.
-// Both omit what is empty, so only the entry as last reported tells them from emptied ones. An inbound that
-// was just pushed has none yet. Returns whether there are any such values.
+// An entry lacks them as it lacks emptied values, so only the entry as last reported tells which they are. An
+// inbound that was just pushed has no such entry yet. Returns whether there are any such values.
 bool keepUnreported(const InboundRow& inbound, const json::object& ours, const json::object* seen,
                     json::object& entry) {
   if (!inbound.Seen || inbound.Seen->TagHere.empty()) seen = nullptr;

@@ -124,7 +124,7 @@ void TermsPlanner::readSettings() {
   seen_ = SettingsSeen(inbound_, plan_);
 }
 
-// Returns whether the entry has got his end here.
+// Returns whether the entry has got the expiry that the client has here.
 bool TermsPlanner::takeChanges(const ClientTraffic& there, ClientTraffic& ours, json::object& entry) {
   const json::object* now = here_->FindClient(ours.Email);
   const auto other = plan_.Here.Others.find(ours.Email);

@@ -32,11 +32,13 @@ struct ToldClient {
   MovedBytes Beside;  // as the copy has it
 };
 
-// Whether another node has told of him already, see correct. What he has used here since then counts, too.
+// Whether the client was corrected already, by what another node had been told; see `correct`. What he has
+// used here since then counts, too.
 bool isCorrected(const ToldClient& client) { return client.Known && !client.Known->ResetCount; }
 
-// A node is also told anew of whoever was renewed there, for which this panel makes up by itself, and of
-// whoever has come there: then only a reset makes the rest smaller than the one here.
+// Whether Ann was reset since the copy was made. The node may also have been told of her because it has
+// renewed her, for which this panel makes up by itself, or because she has come there: then she was reset if
+// less is told of what she has used beside her nodes than the copy has.
 bool isReset(const ToldClient& client) {
   const auto& [told, there, here, known, beside] = client;
   if (known) return known->ResetCount.value_or(there.ResetCount) >= there.ResetCount;
@@ -84,9 +86,9 @@ Result<void> saveSums(Write& write, const std::vector<ToldClient>& clients) {
   return AdjustGroupBaselinesForRestoredTraffic(write, emails);
 }
 
-// Returns those of the clients who are off there, by what they are called here, whom an operator has switched
-// off since the copy was made. He has dated their forms anew; a push from here that repeats how they were
-// ended by then has not.
+// Returns whom an operator has switched off since the copy was made. `off` has the clients who are off on the
+// node, their emails there by those here. An operator dates their entries anew, and a push that repeats how
+// their limits have ended them does not.
 Result<std::vector<std::string>> switchedOff(Write& write, const Documents& there,
                                              const std::map<std::string, std::string>& off) {
   if (off.empty()) return std::vector<std::string>();
@@ -102,8 +104,9 @@ Result<std::vector<std::string>> switchedOff(Write& write, const Documents& ther
   return decided;
 }
 
-// Who was ended by his quota goes on with the next charge, unless an operator has disabled him since. That a
-// client's other nodes have no ResetCount tells them that he was corrected.
+// Whoever was ended by his quota goes on with the next charge, unless an operator has switched him off since.
+// What is noted of a client at his other nodes loses its ResetCount, by which isCorrected knows him when they
+// are merged.
 Result<void> correct(Write& write, const Documents& settings, const std::vector<ToldClient>& clients) {
   std::vector<std::int64_t> corrected;
   std::map<std::string, std::string> off;

@@ -61,8 +61,8 @@ Result<std::vector<NodePendingReset>> PendingNodeResets(db::Handle& handle, std:
 // Whether a reset has been waiting for the node since before that time.
 Result<bool> HasResetsBefore(db::Handle& handle, std::int64_t nodeId, UnixMs time);
 
-// Queues the resets of clients whom the node lacks again, if it has reported them: since then, they have been
-// renamed there, which its next report tells, or deleted.
+// Has RemoveNodeResets keep the resets of clients whom the node lacks, although it has reported them before:
+// they were renamed there since, which its next report tells, or deleted.
 Result<void> QueueForRenamed(Write& write, const std::vector<NodePendingReset>& missing);
 
 // Removes delivered resets from the queue, except those that were queued again since they were read.

@@ -26,7 +26,8 @@ struct NodeClient {
 // Returns this panel's clients whom the node has, or may have.
 Result<std::vector<NodeClient>> ClientsOfNode(db::Handle& handle, std::int64_t nodeId);
 
-// Stores what the node has reported of these clients. Those without a ClientId are called alike here.
+// Stores what the node has reported of these clients. One without a ClientId gets that of the traffic row
+// with his email.
 Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
 
 // Call it when the node has gone back to an older copy of its database, which has these clients. Their rows
@@ -64,7 +65,8 @@ Result<void> NoteMadeResets(Write& write, const std::vector<NodePendingReset>& m
 // since. An earlier report may still have his old counters, and charges him nothing.
 Result<void> CountFromMadeResets(db::Database& database, Writer& writer, std::int64_t nodeId);
 
-// Call it before the push, as its answer may get lost.
+// Notes who gets an email on the node with a push, and who joins or leaves the inbound. Call it before the
+// push, as the answer may get lost.
 Result<void> NoteClientsOfNode(Write& write, std::int64_t nodeId, std::int64_t inboundId,
                                const std::vector<PushedClient>& clients);
 
@@ -95,10 +97,10 @@ Result<std::unordered_set<std::string>> OriginsOfOtherNodes(db::Handle& handle, 
 Result<std::unordered_map<std::int64_t, std::unordered_set<std::string>>> AttachmentsOfNode(
     db::Handle& handle, std::int64_t nodeId);
 
-// Whether a node's inbound proves that whom it calls `email` is the client with this row, though he isn't on
-// the node here: it has his keys of today. If this panel knows of itself that its database is an older copy,
-// he may have got new ones since, and the time at which he was created is enough. A hacked node could guess
-// that.
+// Whether a node that reports "ann" means the Ann of this row, although she isn't on it here. Then its
+// inbound has her keys of today. With `isOlderCopy`, this panel's database is known to be an older copy, and
+// she may have got new keys since: then the time at which she was created is enough, although a hacked node
+// could guess it.
 bool HasSameClient(const SettingsDocument& there, const std::string& email, const ClientRecord& row,
                    bool isOlderCopy);
 
