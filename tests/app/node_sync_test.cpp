@@ -123,6 +123,7 @@ TEST_P(NodeSyncTest, ACopyInTheSameSubscriptionStaysApartFromTheOriginal) {
   const std::int64_t next = addInbound(*master_, "next", test::FreePort(), id_);
   addClient("ann", {far});
   sync(id_);
+  test::NewWarnings();
   auto& bulk = master_->Panel->Wings.Changes.BulkClients;
   const std::string copy = bulk.CopyInboundClients({.From = far, .To = next})->Added.at(0);
   sync(id_);

@@ -39,10 +39,11 @@ Result<void> PrepareListedNewcomer(Client& client, UnixMs now) {
   return PrepareNewcomer(client, now);
 }
 
-Result<bool> CheckNames(const store::ClientNames& names, Client& client) {
+Result<bool> CheckNames(const store::ClientNames& names, Client& client, Sender sender) {
   const ClientRecord* holder = names.HolderOf(client.Email);
   if (holder && (holder->Email != client.Email || holder->SubID != client.SubID)) return EmailInUse(client);
-  if (!holder && names.IsSubIdOfOthers(client.SubID, client.Email)) return SubIdInUse(client);
+  if (!holder && sender == Sender::Panel && names.IsSubIdOfOthers(client.SubID, client.Email))
+    return SubIdInUse(client);
   if (holder) KeepCredentials(client, *holder);
   return holder != nullptr;
 }

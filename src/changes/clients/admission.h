@@ -2,6 +2,7 @@
 #pragma once
 
 #include "changes/clients/bulk.h"
+#include "changes/sender.h"
 #include "store/directory/names.h"
 
 namespace changes {
@@ -19,10 +20,10 @@ Result<void> PrepareNewcomer(Client& client, UnixMs now);
 // Like PrepareNewcomer, but trims the email first. For bulk creation and imports.
 Result<void> PrepareListedNewcomer(Client& client, UnixMs now);
 
-// Fails if the email or the subscription id belongs to another client. Returns true if the client already
-// exists, with the same email and subscription id; the credentials that `client` lacks are then filled in
-// from the stored ones.
-Result<bool> CheckNames(const store::ClientNames& names, Client& client);
+// Fails if the email or the subscription id belongs to another client; a master may give several the same id.
+// Returns true if the client already exists, with the same email and subscription id; the credentials that
+// `client` lacks are then filled in from the stored ones.
+Result<bool> CheckNames(const store::ClientNames& names, Client& client, Sender sender);
 
 tl::unexpected<Error> EmailInUse(const Client& client);
 tl::unexpected<Error> SubIdInUse(const Client& client);

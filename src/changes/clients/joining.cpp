@@ -122,7 +122,7 @@ Result<void> Joining::plan(const store::ClientNames& names, const store::StoredC
   one.Next = joiner.Wish.Client;
   joiner.Joined = joiner.Wish.InboundIds;
   joiner.Outcome = Joiner::Outcome::Created;
-  if (TRY(CheckNames(names, one.Next))) {
+  if (TRY(CheckNames(names, one.Next, sender_))) {
     one.Known = *names.HolderOf(one.Next.Email);
     one.Others = stored.InboundsOf(*one.Known);
     joiner.Joined = Without(joiner.Joined, one.Others);

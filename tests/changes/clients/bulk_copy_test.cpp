@@ -53,7 +53,7 @@ TEST_P(BulkCopyTest, ACopyLogsInWithWhatTheOtherInboundTakes) {
       {"shadowsocks", R"({"method": "2022-blake3-aes-128-gcm"})", "password 24"},
       {"mtproto", R"({"fakeTlsDomain": "a.org"})", "secret 44"},
       {"wireguard", "{}", "publicKey 44"},
-      {"amneziawg", "{}", "publicKey 44"},
+      {"amneziawg", R"({"server": {"subnetIp": "10.8.1.0", "subnetCidr": 24}})", "publicKey 44"},
       {"mixed", "{}", "id 36"},
   };
   for (const auto& [protocol, settings, credentials] : cases) {
