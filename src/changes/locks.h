@@ -39,9 +39,6 @@ class InboundLocks {
   Turn LockInbound(std::int64_t inboundId) { return turns_.Take({inboundId}); }
   Turn LockInbounds(const std::vector<std::int64_t>& inboundIds) { return turns_.Take(inboundIds); }
 
-  // Like ClientLocks::LockAllClients.
-  Turn LockAllInbounds() { return turns_.TakeAll(); }
-
   // For the charge, which changes the core without these locks: call it after the commit and before telling
   // the core. A change of the inbound that is under way may still send the core something older, so `catchUp`
   // runs when that change ends. It must not block.

@@ -1,5 +1,6 @@
 #include "changes/inbounds/inbounds.h"
 #include "model/emails.h"
+#include "store/directory/together.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/limits.h"
@@ -11,8 +12,9 @@ Result<void> Inbounds::DelDepletedClients(std::optional<std::int64_t> inboundId)
   Depletion done;
   {
     const auto turn = sources_.ClientLocks.LockAllClients();
-    const auto lock = sources_.Locks.LockAllInbounds();
-    done = TRY(sources_.Writer.Run([&](store::Write& write) { return takeOutDepleted(write, inboundId); }));
+    const auto ids = inboundId ? std::vector{*inboundId} : TRY(store::AllInboundIds(sources_.Database));
+    const auto lock = sources_.Locks.LockInbounds(ids);
+    done = TRY(sources_.Writer.Run([&](store::Write& write) { return takeOutDepleted(write, ids); }));
     if (done.Shortened.empty() && done.Deleted.empty()) return {};
     hooks_.InvalidateSubData();
     applySpread(done.Shortened);
@@ -27,7 +29,7 @@ Result<void> Inbounds::DelDepletedClients(std::optional<std::int64_t> inboundId)
 }
 
 Result<Inbounds::Depletion> Inbounds::takeOutDepleted(store::Write& write,
-                                                      std::optional<std::int64_t> inboundId) const {
+                                                      const std::vector<std::int64_t>& ids) const {
   Depletion done;
   const auto emails = TRY(store::EmailsOverForGood(write, write.Present.Earliest));
   if (emails.empty()) return done;
@@ -35,7 +37,7 @@ Result<Inbounds::Depletion> Inbounds::takeOutDepleted(store::Write& write,
   const auto leaves = [&](const json::object& client) {
     return people.contains(FoldedEmail(EmailOf(client)));
   };
-  for (Inbound& inbound : TRY(store::FindInbounds(write, inboundId))) {
+  for (Inbound& inbound : TRY(store::GetInbounds(write, ids))) {
     SettingsDocument settings = TRY(SettingsDocument::Parse(inbound.Settings.Text));
     if (!settings.RemoveClients(leaves)) continue;
     if (settings.Entries().empty()) {
@@ -48,7 +50,7 @@ Result<Inbounds::Depletion> Inbounds::takeOutDepleted(store::Write& write,
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
     done.Shortened.push_back(std::move(inbound));
   }
-  TRY(store::DelUnusedClientStats(write, inboundId.value_or(0), emails));
+  TRY(store::DelUnusedClientStats(write, 0, emails));  // whoever was taken out is detached by now
   return done;
 }
 

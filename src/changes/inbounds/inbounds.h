@@ -169,7 +169,7 @@ class Inbounds {
     std::vector<Inbound> Deleted;
     std::vector<std::int64_t> Parents;  // whose fallbacks led to deleted ones
   };
-  Result<Depletion> takeOutDepleted(store::Write& write, std::optional<std::int64_t> inboundId) const;
+  Result<Depletion> takeOutDepleted(store::Write& write, const std::vector<std::int64_t>& ids) const;
 
   static constexpr int nodesAtOnce = 32;
 

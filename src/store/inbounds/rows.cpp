@@ -28,8 +28,8 @@ Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id) {
   return db::First<Inbound>(write, "WHERE id = ?" + db::ForUpdate(write), id);
 }
 
-Result<std::vector<Inbound>> FindInbounds(db::Handle& handle, std::optional<std::int64_t> id) {
-  return id ? db::Find<Inbound>(handle, "WHERE id = ?", *id) : db::Find<Inbound>(handle, "ORDER BY id");
+Result<std::vector<std::int64_t>> AllInboundIds(db::Handle& handle) {
+  return handle.Query<std::int64_t>("SELECT id FROM inbounds");
 }
 
 Result<InboundPlaces> FindInboundPlaces(db::Handle& handle, const std::vector<std::int64_t>& inboundIds) {

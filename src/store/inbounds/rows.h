@@ -17,8 +17,7 @@ Result<Inbound> GetInbound(db::Handle& handle, std::int64_t id);
 // Like GetInbound, but locks the row until the write ends.
 Result<Inbound> GetInboundForUpdate(Write& write, std::int64_t id);
 
-// Returns the inbound with this id, if there is one, or all inbounds for nullopt, ordered by id.
-Result<std::vector<Inbound>> FindInbounds(db::Handle& handle, std::optional<std::int64_t> id);
+Result<std::vector<std::int64_t>> AllInboundIds(db::Handle& handle);
 
 // An inbound's protocol and the panel that serves it.
 struct InboundPlace {
