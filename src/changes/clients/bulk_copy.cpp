@@ -1,3 +1,4 @@
+#include "base/maps.h"
 #include "base/random.h"
 #include "changes/clients/bulk.h"
 #include "model/clients/emails_of.h"
@@ -72,8 +73,7 @@ Result<CopyClientsResult> BulkClients::CopyInboundClients(const CopyRequest& req
   return ChangingClients(hooks_, [&]() -> Result<CopyClientsResult> {
     const auto turn = locks_.LockAllClients();  // which emails are free depends on all clients
     const Copies copies = TRY(makeCopies(database_, request));
-    std::unordered_set<std::string> withoutSubId;
-    for (const auto& [email, subId] : copies.NewSubIds) withoutSubId.insert(email);
+    const Emails withoutSubId = KeysOf(copies.NewSubIds);
 
     const auto plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
       InboundIds ids{request.To};
@@ -82,11 +82,12 @@ Result<CopyClientsResult> BulkClients::CopyInboundClients(const CopyRequest& req
       return EachOnce(ids);
     };
     const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
-      ChangeEntries(inbound, withoutSubId, [&](const std::string& email, json::object& entry) {
-        entry["subId"] = copies.NewSubIds.at(email);
-        DateDecision(entry, {"subId"}, inbound.Now);
-        return true;
-      });
+      ChangeEntries(inbound, {withoutSubId.begin(), withoutSubId.end()},
+                    [&](const std::string& email, json::object& entry) {
+                      entry["subId"] = copies.NewSubIds.at(email);
+                      DateDecision(entry, {"subId"}, inbound.Now);
+                      return true;
+                    });
       std::vector<Client> joining = copies.Clients;
       return inbound.Inbound.Id == request.To ? AddClients(inbound, joining) : Result<void>();
     };
@@ -96,11 +97,8 @@ Result<CopyClientsResult> BulkClients::CopyInboundClients(const CopyRequest& req
     const auto finish = [&](store::Write& write) {
       return store::SetDeviceLimits(write, copies.DeviceLimits);
     };
-    TRY(NoneRefused(TRY(inbounds_.Change(turn, {.Emails = {withoutSubId.begin(), withoutSubId.end()},
-                                                .Plan = plan,
-                                                .Edit = edit,
-                                                .Begin = begin,
-                                                .Finish = finish}))));
+    TRY(NoneRefused(TRY(inbounds_.Change(
+        turn, {.Emails = withoutSubId, .Plan = plan, .Edit = edit, .Begin = begin, .Finish = finish}))));
     return CopyClientsResult{.Added = EmailsOf(copies.Clients)};
   });
 }
