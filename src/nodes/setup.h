@@ -4,7 +4,7 @@
 // A node with an outbound of its own is reached over a bridge in the core, which the core only has once the
 // node is stored. Such a node is stored first and tried afterwards, and stays stored if it doesn't answer.
 //
-// What the look has found out is stored at once: behind a new address there may be another panel.
+// What a trial has found out is stored at once: behind a new address there may be another panel.
 // Thread-safe.
 #pragma once
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/encoding/compression.h"
-#include "base/encoding/hash.h"
 
 namespace {
 

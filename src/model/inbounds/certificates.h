@@ -22,6 +22,6 @@ std::vector<net::ServedCertificate> CertificatesOf(const Inbound& inbound);
 // it.
 void SetCertificates(Inbound& inbound, const std::vector<net::ServedCertificate>& shown, UnixMs now);
 
-// Apps know a certificate by its hash if no authority vouches for it, or once it has ended. So they refuse
-// what the server shows now if they were told another hash. Returns the periods in which that was told.
+// Returns when those apps were told of the inbound that refuse what its server shows now. They expect another
+// certificate, which they know by its hash, or one that an authority vouches for.
 std::vector<ToldPeriod> RefusedBy(const Inbound& inbound, UnixMs now);

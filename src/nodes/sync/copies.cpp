@@ -31,8 +31,8 @@ std::unordered_set<std::string> addedSince(const Node& node, UnixMs since,
   return added;
 }
 
-// Clients who were added on the node since aren't known here, and must not be taken for those who were
-// deleted here. So what is noted as seen of their inbounds lacks only them.
+// Clients who were added on the node after it had gone back aren't known here, and must not be taken for
+// those who were deleted here. So what is noted as seen of their inbounds lacks only them.
 Result<void> keepNewClients(store::Write& write, const Node& node,
                             const std::unordered_set<std::string>& added,
                             const runtime::TrafficSnapshot& report) {

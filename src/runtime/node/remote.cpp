@@ -226,8 +226,8 @@ Result<void> Remote::AddClient(const Context& context, const Inbound& inbound, c
                                                    formOf(client), id, told)}));
 }
 
-// The node refuses if it has changed the client after the date in `State`. An earlier version would lose
-// that change.
+// A node that has changed the client after the date in `State` refuses. An earlier version, which has one
+// date for all his values, would otherwise lose that change.
 Result<void> Remote::UpdateClient(const Context& context, const Inbound& inbound, const Client& before,
                                   const Client& client) {
   const std::int64_t id = TRY(idOf(inbound));

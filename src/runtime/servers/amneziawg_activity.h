@@ -26,8 +26,8 @@ struct PeerActivity {
 std::vector<PeerActivity> GetPeerActivity(db::Handle& handle, const servers::amneziawg::Servers& servers,
                                           std::size_t count, std::string_view filter, UnixMs now);
 
-// Returns what the server of one inbound knows about its clients. Empty if the kernel serves it, or nobody.
-// Fails for an inbound of another protocol. No route leads here.
+// Returns what the server of one inbound knows about its clients. Empty unless this panel serves it itself
+// and not in the kernel. Fails for an inbound of another protocol. No route leads here.
 Result<servers::amneziawg::Diagnostics> GetAmneziaWGDiagnostics(db::Handle& handle,
                                                                 const servers::amneziawg::Servers& servers,
                                                                 std::int64_t inboundId);
