@@ -4,7 +4,6 @@
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
 #include "store/traffic/limits.h"
-#include "store/traffic/rows.h"
 
 namespace changes {
 
@@ -50,7 +49,6 @@ Result<Inbounds::Depletion> Inbounds::takeOutDepleted(store::Write& write,
     TRY(store::MarkNodeDirty(write, inbound.NodeID));
     done.Shortened.push_back(std::move(inbound));
   }
-  TRY(store::DelUnusedClientStats(write, 0, emails));  // whoever was taken out is detached by now
   return done;
 }
 

@@ -91,8 +91,8 @@ class Inbounds {
   BulkDelInboundResult DelInbounds(const std::vector<std::int64_t>& ids);
 
   // Takes the clients who are out of traffic or expired, and won't be renewed, out of one inbound, or out of
-  // all for nullopt. Unlike after BulkClients::DelDepleted, they stay in the directory, and an inbound that
-  // loses its last client is deleted. No route leads here.
+  // all for nullopt. Unlike after BulkClients::DelDepleted, they stay in the directory with what they have
+  // used, and an inbound that loses its last client is deleted. No route leads here.
   Result<void> DelDepletedClients(std::optional<std::int64_t> inboundId);
 
   Result<void> SetInboundEnable(std::int64_t id, bool enable);

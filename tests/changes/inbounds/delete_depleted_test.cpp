@@ -7,6 +7,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
@@ -43,11 +44,11 @@ class DepletedClientsTest : public test::ChangesTest {
   std::int64_t node_ = 0;
 };
 
-TEST_P(DepletedClientsTest, TheyLeaveOneInboundAndKeepTheirRowWhileTheyAreOnAnother) {
+TEST_P(DepletedClientsTest, TheyLeaveOneInboundAndCanBeExtendedLater) {
   ASSERT_TRUE(delDepleted(web_));
   EXPECT_THAT(EmailsOn(web_), ElementsAre("renews", "ann"));
-  EXPECT_THAT(rows(), UnorderedElementsAre("shared", "renews", "ann"));
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "only here")) << "the directory keeps him";
+  EXPECT_THAT(rows(), Contains("only here")) << "or he would count as switched off by an operator";
   EXPECT_THAT(tags(), UnorderedElementsAre("web", "old", "far", "new"));
   EXPECT_FALSE(IsDirty(node_));
   EXPECT_GT(Restarts(), 0);
@@ -70,7 +71,6 @@ TEST_P(DepletedClientsTest, AnInboundGoesWithItsLastClientUnlessAnythingFails) {
   }
   EXPECT_THAT(tags(), UnorderedElementsAre("web", "new"))
       << "an inbound without clients may be yet to get some";
-  EXPECT_THAT(rows(), UnorderedElementsAre("renews", "ann"));
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "shared"));
   EXPECT_THAT(Calls(), ElementsAre("local: DelInbound old"));
   EXPECT_TRUE(IsDirty(node_));
