@@ -422,6 +422,7 @@ Result<void> InboundPlanner::planInbound(InboundRow& row) {
   takeCounters(there, next);
   next.OriginNodeGuid = here_.OriginOf(there);
   if (!there.Certificates.Text.empty()) next.Certificates = there.Certificates;
+  plan_.IsVisible |= next.Certificates != stored.Certificates;  // apps are told of them
   if (row.IsOpen) {
     const std::set<std::string_view> unknown = findUnknown(row);
     takeFields(row, unknown, next);

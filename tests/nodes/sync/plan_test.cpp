@@ -19,7 +19,8 @@ TEST_P(MergedInboundsTest, KnowsTheCertificatesThatTheNodeShowsAndKeepsThemFromA
   };
   for (const char* shown : {"", R"([{"sha256":"aa"}])", R"([{"sha256":"bb"}])"}) {
     there.Certificates.Text = shown;
-    EXPECT_EQ(Merge({there}), "");
+    const auto merged = Merger->SetRemoteTraffic(*Far, {.Inbounds = {there}}, Pushed);
+    EXPECT_TRUE(merged && merged->IsVisible) << "links tell of them";
     EXPECT_EQ(stored(), shown);
   }
   there.Certificates.Text.clear();
