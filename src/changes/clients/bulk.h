@@ -112,7 +112,8 @@ class BulkClients {
 
   // Copies clients of one inbound to another. A copy is a client of his own, called "ann_7" on inbound 7,
   // with credentials that fit there, and otherwise equals the original: both are served under one
-  // subscription id. If a copy is refused, none is made. No route leads here.
+  // subscription id. Whoever is off, even if only by his limits, has copies that are switched off. If a copy
+  // is refused, none is made. No route leads here.
   Result<CopyClientsResult> CopyInboundClients(const CopyRequest& request);
 
   // Brings the clients to their inbounds; see JoinInbounds.

@@ -17,6 +17,7 @@ struct ClientDiagnostic {
   std::string Endpoint;  // its current address and port; "" if it has never connected
   std::string AllowedIPs;  // its addresses in the tunnel, separated by ", "
 
+  // Whether it has connected since the server has started. It may have left.
   bool Connected() const { return LastHandshake > 0; }
 };
 
