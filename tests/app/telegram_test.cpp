@@ -284,7 +284,7 @@ TEST_P(TelegramBotTest, AScreenOutlivesTheProcess) {
   EXPECT_THAT(anna.Read(), HasSubstr("⚠️ Deplete Soon"));
 }
 
-TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
+TEST_P(TelegramBotTest, AButtonMadeUpByHandGivesNobodyMoreThanHisOwn) {
   AddClients({"anna"}, 42);
   AddClients({"ben"}, 43);
   test::Bot bot(panel->Panel->Wings, Transport());
@@ -301,16 +301,19 @@ TEST_P(TelegramBotTest, NobodyReachesTheClientsOfOthersByHand) {
     return text;
   };
   const std::string before = state();
-  const std::string id = " " + ClientWord(idOf("anna"));
+  const std::string annas = " " + ClientWord(idOf("anna")), bens = " " + ClientWord(idOf("ben"));
+  const std::string upToDate = " #" + stateOf(bot, idOf("ben"));
   for (test::Person* person : {&ben, &carl}) {
     person->Say("/start");
     bot.Work();
     for (const Action& action : AllActions(bot.Tools))
-      for (const std::string& rest : {std::string(), id, id + " 5"}) {
+      for (const std::string& rest : {std::string(), annas, annas + " 5", bens + " 5" + upToDate}) {
         person->SendPress(std::string(action.Code) + rest);
         bot.Work();
       }
     EXPECT_THAT(person->Read(), Not(HasSubstr("anna")));
+    for (const test::TelegramPost& post : person->Posts())
+      EXPECT_FALSE(post.Document) << "files, such as backups, are for admins";
   }
   EXPECT_EQ(state(), before);
 }

@@ -289,15 +289,19 @@ TEST_P(SiteTest, TheDeviceGateGuardsEveryBodyButNotThePage) {
 
 TEST_P(SiteTest, ARefusedDeviceReadsWhyIfAppsAreToldOfTheUsage) {
   Execute("UPDATE clients SET limit_hwid = 1");
+  Execute(
+      "INSERT INTO client_external_links(client_id, kind, value, enable) "
+      "VALUES (1, 'link', 'trojan://secret@far.example:443', TRUE)");
   restart({{"subInfoNodeEnable", "true"}, {"subEncrypt", "false"}});
-  EXPECT_THAT(get("/sub/sub", {{"X-HWID", "phone-1"}}, "HEAD").Body, HasSubstr("vless://"));
+  EXPECT_THAT(get("/sub/sub", {{"X-HWID", "phone-1"}}, "HEAD").Body,
+              testing::AllOf(HasSubstr("vless://"), HasSubstr("far.example")));
   for (const char* target : {"/sub/sub", "/json/sub", "/clash/sub"})
     for (const auto& [device, reason] : {std::pair("phone-2", "A further device was refused"),
                                          {"", "The app sends no device ID, unlike Happ"}}) {
       const web::Response refused = get(target, {{"X-HWID", device}});
       EXPECT_EQ(refused.Status, 200);
       EXPECT_THAT(UrlDecode(refused.Body), HasSubstr(fmt::format("🚫 ann | {}", reason)));
-      EXPECT_THAT(refused.Body, testing::Not(HasSubstr("vless")));
+      EXPECT_THAT(refused.Body, Not(testing::AnyOf(HasSubstr("vless"), HasSubstr("far.example"))));
     }
   EXPECT_EQ(lastFetch(), 0);
 }

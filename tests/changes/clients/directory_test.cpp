@@ -430,6 +430,9 @@ TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
   EXPECT_EQ(record("ann").Id, 0);
   EXPECT_FALSE(traffic("ann"));
   EXPECT_TRUE(IsBuried("ann"));
+  const Client earlier{.SubID = "earlier", .CreatedAt = record("bob").CreatedAt - 1};
+  EXPECT_EQ(textOf(directory().DeleteByEmail("bob", false, earlier)), "record not found")
+      << "a master means somebody who had this email before";
   ASSERT_TRUE(directory().DeleteByEmail("bob", true));
   EXPECT_EQ(record("bob").Id, 0);
   EXPECT_TRUE(traffic("bob"));

@@ -386,16 +386,22 @@ TEST_P(ChargeTest, AClientOfASilentNodeIsRenewedHereAndNotEnded) {
 TEST_P(ChargeTest, EachMastersFreshReportCountsAloneUntilARenewal) {
   const Client limits{.TotalGB = 1000, .ExpiryTime = Now + Day / 2, .Enable = true, .Reset = 30};
   AddInbound({.Protocol = "vless"},
-             {Limited("fresh", limits), Limited("stale", limits), Limited("two", limits)});
+             {Limited("fresh", limits), Limited("stale", limits), Limited("two", limits),
+              Limited("over", {.TotalGB = 1000, .Enable = true})});
+  report("a", "over", 1000, 0);
   report("a", "fresh", 1000, 0);
   report("a", "stale", 1000, Day + 1);
   report("a", "two", 600, 0);
   report("b", "two", 600, 0);
   Use();
-  EXPECT_THAT(Calls(), ElementsAre("local: RemoveAccount vless-1 fresh"));
+  EXPECT_THAT(Calls(), UnorderedElementsAre("local: RemoveAccount vless-1 fresh",
+                                            "local: RemoveAccount vless-1 over"));
   Now += Day / 2 + 1000;
   Use();
   EXPECT_THAT(Calls(), ElementsAre("local: AddAccount vless-1 fresh"));
+  Now += Day;
+  Use();
+  EXPECT_THAT(Calls(), IsEmpty()) << "masters that have fallen silent give nobody more traffic";
 }
 
 // He came to this node when his master had renewed him for the last time.

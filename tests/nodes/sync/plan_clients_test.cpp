@@ -393,7 +393,10 @@ TEST_P(MergedClientsTest, ARenewalThatTheNodeMadeWhileItWasAwayIsKept) {
   }));
   EXPECT_EQ(Column("SELECT email FROM clients WHERE enable"), "") << "nobody has heard of the renewal";
   EXPECT_TRUE(IsDirty());
+  // She was renewed twice before she came to this node.
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET reset_count = 2"));
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 3, 4, true, 100, next, 30, 1}})}), "");
+  EXPECT_EQ(Column("SELECT reset_count FROM client_traffics"), "3");
   EXPECT_EQ(Column("SELECT expiry_time FROM clients WHERE enable"), std::to_string(next));
   EXPECT_EQ(Row("ann"), "3/4");
   EXPECT_TRUE(store::GetInbound(Database(), id)->Settings.Text.contains(std::to_string(next)))

@@ -120,7 +120,7 @@ TEST_F(MtprotoServersTest, EachByteIsReturnedOnce) {
   EXPECT_THAT(traffic(), IsEmpty());
 }
 
-TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
+TEST_F(MtprotoServersTest, WhoHasUsedUpHisQuotaGoesOnAfterAResetOrWithALargerOne) {
   instance.Secrets[0].Quota = 15;
   ASSERT_TRUE(Serve(servers, instance));
   App ann = connect('1');
@@ -132,6 +132,11 @@ TEST_F(MtprotoServersTest, AClientMayUseHisQuotaAnewAfterAReset) {
   EXPECT_EQ(say(ann, "12345"), "12345");
   servers.ResetAllQuotas();
   EXPECT_EQ(say(ann, "12345"), "12345");
+  say(ann, "12345");
+  EXPECT_EQ(say(ann, "1"), "");
+  instance.Secrets[0].Quota = 1000;
+  ASSERT_TRUE(Serve(servers, instance));
+  EXPECT_EQ(say(connect('1'), "12345"), "12345");
 }
 
 TEST_F(MtprotoServersTest, AProcessThatEndedIsReplaced) {

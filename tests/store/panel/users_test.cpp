@@ -5,6 +5,7 @@
 #include "base/encoding/hash.h"
 #include "db/record.h"
 #include "model/inbounds/inbound.h"
+#include "store/panel/lead.h"
 #include "support/store_fixture.h"
 
 namespace {
@@ -169,7 +170,10 @@ TEST_P(UsersTest, ANewPasswordLeavesNobodyElse) {
   for (const std::int64_t owner : {Ann, bob})
     ASSERT_TRUE(db::Insert(Database(), Inbound{.UserId = owner, .Tag = std::to_string(owner)}));
   EXPECT_TRUE(store::HasOtherUsers(Database()).value());
+  const auto secrets = [&] { return store::GetStanding(Database())->Secrets; };
+  const std::vector<std::string> known = secrets();
   ASSERT_TRUE(Users->UpdateUser(bob, "bob", "new"));
+  EXPECT_NE(secrets(), known) << "a panel on the backup could take this one's place";
   EXPECT_FALSE(store::HasOtherUsers(Database()).value());
   EXPECT_EQ(Check("ann", "right"), "invalid credentials");
   EXPECT_EQ(Check("bob", "new"), "bob");
