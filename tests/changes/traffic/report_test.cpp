@@ -19,6 +19,7 @@ class TrafficReportTest : public test::WiringTest {
  protected:
   void SetUp() override {
     WiringTest::SetUp();
+    if (IsSkipped()) return;
     ASSERT_TRUE(Settings().SetBool("externalTrafficInformEnable", true));
     ASSERT_TRUE(Settings().SetString("externalTrafficInformURI",
                                      fmt::format("http://127.0.0.1:{}/traffic", server_.Port())));
