@@ -89,13 +89,16 @@ class TlsPeer final : public Peer {
 
 }  // namespace
 
+std::string Peer::ReadUntil(std::string_view mark) {
+  std::string text;
+  for (std::string next; !text.ends_with(mark) && !(next = Read(1)).empty();) text += next;
+  return text;
+}
+
 std::optional<std::string> Peer::ReadRequest() {
-  std::string request;
-  while (!request.ends_with("\r\n\r\n")) {
-    const std::string next = Read(1);
-    if (next.empty()) return {};
-    request += next;
-  }
+  constexpr std::string_view headEnd = "\r\n\r\n";
+  std::string request = ReadUntil(headEnd);
+  if (!request.ends_with(headEnd)) return {};
   const auto length = LowerAscii(request).find("\r\ncontent-length: ");
   if (length != request.npos) request += Read(std::stoul(request.substr(length + 18)));
   return request;

@@ -24,6 +24,9 @@ class Peer {
   // Returns fewer bytes if the client closes first.
   virtual std::string Read(std::size_t size) = 0;
 
+  // The result includes the mark, unless the client closes first.
+  std::string ReadUntil(std::string_view mark);
+
   virtual void Write(std::string_view bytes) = 0;
 
   // The common name of the client's certificate.

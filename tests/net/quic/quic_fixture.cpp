@@ -66,10 +66,10 @@ QuicTest::~QuicTest() {
   loop->Call([] {});  // the semaphores are destroyed before the loop
 }
 
-void QuicTest::Until(const std::function<bool()>& condition, int line) {
+bool QuicTest::ComesTrue(const std::function<bool()>& condition) {
   const Moment deadline = std::chrono::steady_clock::now() + 30s;
   bool holds = condition();
-  if (holds) return;
+  if (holds) return true;
   Timer check(*loop, [&] {
     holds = condition();
     const Moment now = std::chrono::steady_clock::now();
@@ -79,7 +79,11 @@ void QuicTest::Until(const std::function<bool()>& condition, int line) {
   check.SetAt({});
   loopsTurn_.release();
   testsTurn_.acquire();
-  if (!holds) throw std::runtime_error(fmt::format("waited in vain in line {}", line));
+  return holds;
+}
+
+void QuicTest::Until(const std::function<bool()>& condition, int line) {
+  if (!ComesTrue(condition)) throw std::runtime_error(fmt::format("waited in vain in line {}", line));
 }
 
 void QuicTest::Listen() {

@@ -1,7 +1,7 @@
 // Servers, clients and a tampering network between them, all on one loop.
 //
 // The loop stands still while a test's own code runs, so a test may use the loop's objects directly. It moves
-// only inside Until.
+// only inside ComesTrue and Until.
 #pragma once
 
 #include <deque>
@@ -69,7 +69,10 @@ class QuicTest : public testing::Test {
   QuicTest();
   ~QuicTest() override;
 
-  // Runs the loop until the condition holds. Throws after 30 seconds, which ends the test.
+  // Runs the loop until the condition holds. Returns false if it still doesn't after 30 seconds.
+  [[nodiscard]] bool ComesTrue(const std::function<bool()>& condition);
+
+  // Does the same, but throws after that time, which ends the test.
   void Until(const std::function<bool()>& condition, int line = __builtin_LINE());
 
   // Opens `server` with `serverOptions`, and points `clientOptions` to it. Connections go to `accepted`.

@@ -175,11 +175,7 @@ void speak(Peer& peer, std::span<const std::string> lines) {
   for (const std::string& line : lines) {
     peer.Write(line + "\r\n");
     const char* const end = line.starts_with("354") ? "\r\n.\r\n" : "\r\n";
-    for (std::string heard; !heard.ends_with(end);) {
-      const std::string next = peer.Read(1);
-      if (next.empty()) return;
-      heard += next;
-    }
+    if (!peer.ReadUntil(end).ends_with(end)) return;
   }
 }
 
@@ -242,8 +238,7 @@ TEST_F(EmailServiceTest, KeepsThePasswordToItself) {
   std::string heard;
   test::SmallServer repeats([&](Peer& peer) {
     peer.Write("220 hello\r\n");
-    for (std::string line; !(line = peer.Read(1)).empty();) {
-      while (!line.ends_with("\r\n")) line += peer.Read(1);
+    for (std::string line; !(line = peer.ReadUntil("\r\n")).empty();) {
       heard += line;
       peer.Write(line.starts_with("EHLO") ? "250 AUTH PLAIN\r\n" : "500 unknown: " + line);
     }

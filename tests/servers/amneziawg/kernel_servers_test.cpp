@@ -15,6 +15,7 @@
 #include "servers/amneziawg/servers.h"
 #include "servers/serving.h"
 #include "support/temporary_folder.h"
+#include "support/until.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -213,11 +214,17 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     const std::string peer = Trim(host.Ask("wg show " + client.Interface() + " peers"));
     host.Ask(fmt::format("wg set {} peer {} persistent-keepalive 1", client.Interface(), peer));
     std::vector<ClientTrafficDelta> deltas;
-    while (deltas.empty()) deltas = servers.CollectClientTraffic();
+    const auto isCharged = [&](Servers& by) {
+      return test::Until([&] { return !(deltas = by.CollectClientTraffic()).empty(); });
+    };
+    ASSERT_TRUE(isCharged(servers));
     EXPECT_EQ(deltas.at(0).Email, "anna");
     EXPECT_GE(deltas.at(0).Up, 148) << "a handshake";
     // The kernel counts the first packet of a handshake before that is over.
-    while (servers.GetActiveClients().empty()) servers.CollectClientTraffic();
+    EXPECT_TRUE(test::Until([&] {
+      servers.CollectClientTraffic();
+      return !servers.GetActiveClients().empty();
+    }));
     EXPECT_THAT(servers.GetActiveClients(), ElementsAre("anna"));
     EXPECT_EQ(servers.GetClientIPs().at("anna").begin()->first, "127.0.0.1");
 
@@ -227,7 +234,7 @@ TEST(AmneziaWGInKernel, ChargesAClientForWhatItTransfers) {
     ServeOnly(next, std::vector{host.instance});
     EXPECT_THAT(host.tools.TakeChanges(), testing::Not(testing::Contains("ip link")));
     EXPECT_THAT(next.CollectClientTraffic(), IsEmpty());
-    while (deltas = next.CollectClientTraffic(), deltas.empty()) continue;
+    ASSERT_TRUE(isCharged(next));
     EXPECT_EQ(deltas.at(0).Up % 32, 0) << "keep-alives of 32 bytes, and no handshake";
     Drop(next, host.instance.Id);
     EXPECT_FALSE(host.HasInterface());

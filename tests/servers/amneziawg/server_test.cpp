@@ -4,6 +4,7 @@
 
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "servers/relay/association.h"
+#include "support/until.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -106,10 +107,11 @@ TEST_F(AmneziaWGTest, AConnectionOutlivesTheKeysOfItsTunnel) {
   Visitor anna(instance, 2, Port());
   anna.Connect(echo.Port());
   std::set<UnixMs> handshakes;
-  while (handshakes.size() < 4) {
-    ASSERT_TRUE(anna.Say(noise(100'000)) == noise(100'000));
+  EXPECT_TRUE(test::Until([&] {
+    EXPECT_TRUE(anna.Say(noise(100'000)) == noise(100'000));
     handshakes.insert(server->Diagnose(instance.Peers).Clients.at(0).LastHandshake);
-  }
+    return handshakes.size() == 4;
+  })) << "the keys stay the same";
 }
 
 TEST_F(AmneziaWGTest, ChangesOfOneClientAreNoticedByNoOther) {
@@ -152,16 +154,12 @@ TEST_F(AmneziaWGTest, ARenamedClientStaysConnected) {
 }
 
 TEST_F(AmneziaWGTest, TheNextOwnerOfAnAddressInheritsNothing) {
-  std::atomic<int> ended = 0;
+  std::atomic<bool> hasEnded = false;
   test::SmallServer target([&](test::Peer& peer) {
     peer.Write("hello");
     peer.Read(100);
-    ++ended;
-    ended.notify_all();
+    hasEnded = true;
   });
-  const auto waitForEnds = [&](int count) {
-    for (int now = ended; now < count; now = ended) ended.wait(now);
-  };
   Start();
   Visitor ben(instance, 3, Port());
   ben.Connect(target.Port());
@@ -169,7 +167,7 @@ TEST_F(AmneziaWGTest, TheNextOwnerOfAnAddressInheritsNothing) {
 
   instance.Peers[1].PublicKey = test::TunnelKeys(4).Public;
   ASSERT_TRUE(server->Update(instance));
-  waitForEnds(1);
+  EXPECT_TRUE(test::Until([&] { return hasEnded.load(); })) << "the former owner stays connected";
   Visitor next(instance, 4, Port(), 3);
   next.Connect(echo.Port());
   EXPECT_EQ(next.Say("hello"), "hello");

@@ -7,6 +7,7 @@
 #include "servers/amneziawg/amneziawg_fixture.h"
 #include "servers/amneziawg/device_text.h"
 #include "servers/serving.h"
+#include "support/until.h"
 #include "support/warnings.h"
 
 namespace servers::amneziawg {
@@ -119,10 +120,7 @@ TEST_F(AmneziaWGServersTest, ANewServerGreetsTheClientsOfTheFormer) {
     return now.Diagnose(instance.Id, instance.Peers).Clients.at(0).LastHandshake;
   };
   const auto awaitHandshake = [&](const Servers& now) {
-    const auto deadline = std::chrono::steady_clock::now() + 30s;
-    while (handshake(now) == 0 && std::chrono::steady_clock::now() < deadline)
-      std::this_thread::sleep_for(1ms);
-    EXPECT_GT(handshake(now), 0);
+    EXPECT_TRUE(test::Until([&] { return handshake(now) != 0; }));
     std::this_thread::sleep_for(20ms);  // an app passes over a greeting that comes sooner after another
   };
   awaitHandshake(servers);
@@ -221,10 +219,11 @@ TEST(AmneziaWGForeignClient, ExchangesEveryByteAlsoAcrossRekeyings) {
     std::string noise(1'000'000, '\0');
     for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = static_cast<char>(i * i >> 7);
     std::set<UnixMs> handshakes;
-    while (handshakes.size() < 4) {
-      ASSERT_TRUE(app.Say(noise) == noise);
+    EXPECT_TRUE(test::Until([&] {
+      EXPECT_TRUE(app.Say(noise) == noise);
       handshakes.insert(servers.Diagnose(1, instance.Peers).Clients.at(0).LastHandshake);
-    }
+      return handshakes.size() == 4;
+    })) << "the keys stay the same";
   });
 }
 

@@ -15,6 +15,7 @@
 #include "support/own_command.h"
 #include "support/standin_mtg.h"
 #include "support/temporary_folder.h"
+#include "support/until.h"
 #include "support/warnings.h"
 
 namespace servers::mtproto {
@@ -144,7 +145,10 @@ TEST_F(MtprotoServersTest, AProcessThatEndedIsReplaced) {
   const std::vector<int> processes = test::MtgProcesses(bin);
   ASSERT_EQ(processes.size(), 1);
   ::kill(processes[0], SIGKILL);
-  while (say(connect('1'), "hello") != "hello") ServeOnly(servers, std::vector{instance});
+  EXPECT_TRUE(test::Until([&] {
+    ServeOnly(servers, std::vector{instance});
+    return say(connect('1'), "hello") == "hello";
+  }));
   EXPECT_NE(test::MtgProcesses(bin), processes);
 }
 

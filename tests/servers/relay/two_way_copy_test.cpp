@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/until.h"
+
 namespace servers {
 namespace {
 
@@ -57,18 +59,21 @@ TEST(TwoWayCopyTest, TheCoreLearnsOfAnUploadsEndOnlyOnceTheClientHasTakenWhatThe
     copy(stuck, server);
     copy(waiting, quietServer);
   });
-  const auto wait = [&](const End& relay) {
-    bool isClosed = false;
-    while (!isClosed) loop->Call([&] { isClosed = relay.IsWriteClosed; });
+  const auto learnsOfTheEnd = [&](const End& relay) {
+    return test::Until([&] {
+      bool isClosed = false;
+      loop->Call([&] { isClosed = relay.IsWriteClosed; });
+      return isClosed;
+    });
   };
-  wait(quietServer);
+  EXPECT_TRUE(learnsOfTheEnd(quietServer));
   loop->Call([&] {
     EXPECT_FALSE(server.IsWriteClosed);
     stuck.Room = 100;
     stuck.Changed();
     EXPECT_EQ(stuck.Taken, "the rest");
   });
-  wait(server);
+  EXPECT_TRUE(learnsOfTheEnd(server));
   loop->Call([&] { copies.clear(); });
 }
 

@@ -52,13 +52,10 @@ std::string TuicTest::TokenOf(const Client& client, const TuicClientSettings& as
 
 void TuicTest::Send(Client& client, std::string bytes, net::quic::Direction direction) {
   const auto stream = client.OpenStream(direction);
-  while (!bytes.empty()) {
+  Until([&] {
     bytes.erase(0, stream->Write(bytes));
-    if (!bytes.empty())
-      Until([&, before = std::chrono::steady_clock::now()] {
-        return std::chrono::steady_clock::now() > before + 1ms;
-      });
-  }
+    return bytes.empty();
+  });
   stream->CloseWrite();
 }
 
@@ -83,7 +80,7 @@ Packet TuicTest::NextPacket(Client& client) {
 }
 
 std::string TuicTest::EndOf(Client& client) {
-  Until([&] { return client.Ended().has_value(); });
+  if (!ComesTrue([&] { return client.Ended().has_value(); })) return "still connected";
   return fmt::format("{:#x} {}", client.Ended()->Code, client.Ended()->Reason);
 }
 

@@ -64,7 +64,7 @@ class TuicTest : public net::quic::QuicTest {
   // Waits for the next packet from the server, on either carrier. Its data lies in `received`.
   Packet NextPacket(Client& client);
 
-  // Waits until the client's connection has ended, and returns "code reason".
+  // Waits until the client's connection has ended, and returns "code reason", or "still connected".
   std::string EndOf(Client& client);
 
   // Waits until the server has counted this much for the user, and returns the sum "up/down".
@@ -76,11 +76,7 @@ class TuicTest : public net::quic::QuicTest {
   std::string received;
 
   // A target that returns one line and closes.
-  test::SmallServer echo{[](test::Peer& peer) {
-    std::string line;
-    while (!line.ends_with('\n')) line += peer.Read(1);
-    peer.Write(line);
-  }};
+  test::SmallServer echo{[](test::Peer& peer) { peer.Write(peer.ReadUntil("\n")); }};
 
  private:
   std::map<std::string, ClientTrafficDelta> traffic_;

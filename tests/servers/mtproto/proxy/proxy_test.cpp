@@ -1,6 +1,5 @@
 #include "servers/mtproto/proxy/proxy.h"
 
-#include <future>
 #include <list>
 
 #include <gmock/gmock.h>
@@ -12,11 +11,13 @@
 #include "net/client_stream.h"
 #include "net/dial.h"
 #include "net/own_network_fixture.h"
+#include "net/wireguard/device_fixture.h"
 #include "servers/mtproto/proxy/header.h"
 #include "servers/mtproto/proxy/mtproto_proxy_fixture.h"
 #include "servers/mtproto/proxy/telegram_fixture.h"
 #include "support/standin_mtg.h"
 #include "support/temporary_folder.h"
+#include "support/until.h"
 
 namespace servers::mtproto {
 namespace {
@@ -107,7 +108,8 @@ TEST(MtprotoProxyTest, AChangeOfSecretsCutsOffOnlyThoseWhoLeave) {
     over.Expires = SystemClock() + 300;
     serving.Proxy->SetClients({{"ann", over}});
     EXPECT_EQ(stays.Say("hello"), "hello");
-    while (!stays.Say("hello").empty()) continue;  // its time ends while it is connected
+    EXPECT_TRUE(test::Until([&] { return stays.Say("hello").empty(); }))
+        << "a client goes on after the end of its time";
     EXPECT_FALSE(TelegramApp(serving.Port, ann).IsAdmitted());
   });
 }
@@ -169,12 +171,12 @@ TEST(MtprotoProxyTest, AHelloIsGoodOnceForAllTimes) {
 TEST(MtprotoProxyTest, TheSiteSeesAHesitatingVisitorFromTheBeginning) {
   test::WithOwnNetwork([] {
     const DataCentres telegram;
-    std::promise<std::string> begun;
+    test::Inbox begun;
     std::atomic<int> visits = 0;
     const test::SmallServer site([&](test::Peer& peer) {
       const int visit = ++visits;
       if (visit == 1) return;  // the proxy's own look-up
-      if (visit == 2) begun.set_value(peer.Read(3));
+      if (visit == 2) begun.Push(peer.Read(3));
       else if (visit == 3) peer.Write("bye");
       else peer.Read(1);
     });
@@ -182,14 +184,14 @@ TEST(MtprotoProxyTest, TheSiteSeesAHesitatingVisitorFromTheBeginning) {
     const std::string hello = TelegramApp::HelloWith(ann);
     Line slow(serving.Port);
     slow.Send(hello.substr(0, 3));
-    EXPECT_EQ(begun.get_future().get(), hello.substr(0, 3));
+    EXPECT_EQ(begun.Next(), hello.substr(0, 3));
     EXPECT_EQ(slow.ReadToEnd(), "");
 
     Line silent(serving.Port);
     EXPECT_EQ(silent.ReadToEnd(), "bye");
 
     Line client(serving.Port);
-    while (visits < 4) std::this_thread::yield();
+    ASSERT_TRUE(test::Until([&] { return visits == 4; }));
     client.Send(TelegramApp::HelloWith(ann));
     EXPECT_EQ(client.Read(3), "\x16\x03\x03") << "it is a client after all";
   });
@@ -245,7 +247,8 @@ TEST(MtprotoProxyTest, RecordedAppsReachTheirDataCentres) {
       ASSERT_TRUE(reader.Read(records, sent));
       Cipher cipher(ReadHeader(sent.substr(0, HeaderSize), SecretKey(recorded.Key()))->ToClient);
       RecordReader answers;
-      while (received.size() < recorded.InnerUp.size()) ASSERT_TRUE(answers.Read(app.Read(1), received));
+      for (std::string next; received.size() < recorded.InnerUp.size() && !(next = app.Read(1)).empty();)
+        ASSERT_TRUE(answers.Read(next, received));
       cipher.Apply(received);
       EXPECT_EQ(received, recorded.InnerUp);
     }
@@ -297,7 +300,8 @@ TEST(MtprotoProxyTest, ServesNoMoreThanItMay) {
       EXPECT_EQ(TelegramApp(serving.Port, ben).Say("hello"), "");
       EXPECT_EQ(first.Say("hello"), "hello");
     }
-    while (TelegramApp(serving.Port, ben).Say("hello").empty()) continue;  // until the first has left
+    EXPECT_TRUE(test::Until([&] { return TelegramApp(serving.Port, ben).Say("hello") == "hello"; }))
+        << "the first has left, but its place isn't free";
   });
 }
 
@@ -324,11 +328,11 @@ TEST(MtprotoProxyTest, SilentVisitorsLeaveRoomForClients) {
 TEST(MtprotoProxyTest, TheWayToTelegramLeadsThroughTheUpstreamAlone) {
   test::WithOwnNetwork([] {
     const Parrot site;
-    std::promise<std::string> asked;
+    test::Inbox asked;
     test::SmallServer upstream([&](test::Peer& peer) {
       peer.Read(3);
       peer.Write({"\x05\0", 2});
-      asked.set_value(peer.Read(10));
+      asked.Push(peer.Read(10));
       peer.Write({"\x05\0\0\x01\0\0\0\0\0\0", 10});
       DataCentres::Echo(peer);
     });
@@ -336,7 +340,7 @@ TEST(MtprotoProxyTest, TheWayToTelegramLeadsThroughTheUpstreamAlone) {
     config.Upstream = net::Endpoint::Parse(fmt::format("127.0.0.1:{}", upstream.Port())).value();
     const Serving serving(config);
     EXPECT_EQ(TelegramApp(serving.Port, ann).Say("hello"), "hello");
-    EXPECT_EQ(asked.get_future().get(), std::string("\x05\x01\0\x01\x95\x9a\xa7\x33\x01\xbb", 10));
+    EXPECT_EQ(asked.Next(), std::string("\x05\x01\0\x01\x95\x9a\xa7\x33\x01\xbb", 10));
 
     const DataCentres telegram;
     config.Upstream = net::Endpoint::Parse("127.0.0.1:1").value();

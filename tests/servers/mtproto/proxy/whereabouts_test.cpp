@@ -4,6 +4,7 @@
 
 #include "base/files/files.h"
 #include "support/temporary_folder.h"
+#include "support/until.h"
 
 namespace servers::mtproto {
 namespace {
@@ -37,7 +38,7 @@ TEST(MtprotoWhereaboutsTest, TheNextProcessKnowsWhereClientsCameFrom) {
          {std::pair("ann", "192.0.2.1"), {"ann", "2001:db8::1"}, {"ben", "192.0.2.1"}})
       clients.Welcome(clients.All().at(name), ip(address));
   });
-  while (!std::filesystem::exists(file)) std::this_thread::yield();
+  EXPECT_TRUE(test::Until([&] { return std::filesystem::exists(file); }));
   end(whereabouts);
 
   list.erase("carl");
