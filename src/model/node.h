@@ -101,6 +101,7 @@ struct NodeHeartbeat : NodeHealth {
   std::optional<::Fault> Fault;  // which value of the node is to blame if it is offline. Not saved
   std::map<std::string, std::string> LeftOut;  // why inbounds aren't served, by tag there. Not saved
   std::vector<std::string> BeyondIPs;  // clients whom it keeps within their IP limits. Not saved
+  std::chrono::steady_clock::time_point Began = std::chrono::steady_clock::now();  // Not saved
 
   static constexpr const char* Table = "nodes";
   static std::span<const Field> Fields();

@@ -1,6 +1,7 @@
 #include "nodes/heartbeat.h"
 
 #include "base/logging/logger.h"
+#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
 #include "db/record.h"
@@ -82,6 +83,7 @@ void Heartbeats::noteService(const NodeHeartbeat& heartbeat) {
   const bool isAlive = isOnline || (heartbeat.Fault && heartbeat.Fault->Field == "apiToken");
   service.Unanswered = isAlive ? 0 : service.Unanswered + 1;
   if (!isOnline) return;
+  answered_[heartbeat.Id] = std::chrono::steady_clock::now();
   service.Stopped = heartbeat.XrayState == "running" ? 0 : service.Stopped + 1;
   service.LeftOut = heartbeat.LeftOut;
   service.BeyondIPs = heartbeat.BeyondIPs;
@@ -92,12 +94,20 @@ std::map<std::int64_t, NodeService> Heartbeats::Services() const {
   return services_;
 }
 
+// Whether the node has answered another probe since this one began, which has failed.
+bool Heartbeats::isRefuted(const NodeHeartbeat& heartbeat) const {
+  if (heartbeat.Status == "online") return false;
+  const LockGuard lock(mutex_);
+  const auto answered = ValueIn(answered_, heartbeat.Id);
+  return answered && heartbeat.Began < *answered;
+}
+
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {
   noteService(heartbeat);
   const auto before = writer_.Run([&](store::Write& write) -> Result<Node> {
     Node node = TRY(store::GetNode(write, probed.Id));
     write.MustLast = !heartbeat.Guid.empty() && heartbeat.Guid != node.Guid;
-    if (HaveSameAddress(node, probed)) TRY(store::UpdateHeartbeat(write, heartbeat));
+    if (HaveSameAddress(node, probed) && !isRefuted(heartbeat)) TRY(store::UpdateHeartbeat(write, heartbeat));
     return node;
   });
   if (!before && before.error().Is(db::NotFound)) return {};

@@ -28,7 +28,8 @@ class Heartbeats {
   void SilenceTwin(std::int64_t nodeId, NodeHeartbeat& heartbeat);
 
   // Updates the node's row, and adds the figures of a node that is online to the metric history. `probed` is
-  // the record that the probe went by: a node that is deleted or has another address since stays as it is.
+  // the record that the probe went by: a node that is deleted or has another address since stays as it is. So
+  // does one that has answered another probe while this one was waiting in vain.
   Result<void> UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat);
 
   // Returns, by node id, what has been heard since the panel's start; also of nodes that are gone by now.
@@ -36,6 +37,7 @@ class Heartbeats {
 
  private:
   void noteService(const NodeHeartbeat& heartbeat);
+  bool isRefuted(const NodeHeartbeat& heartbeat) const;
   Result<void> checkTwins(const NodeHeartbeat& heartbeat,
                           const std::function<bool(std::int64_t nodeId)>& counts) const;
   bool isUpdated(const Node& before, const NodeHeartbeat& heartbeat);
@@ -53,6 +55,7 @@ class Heartbeats {
   std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // NodeHeartbeat::Process by node id
   std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // when last online, by node id
   std::map<std::int64_t, NodeService> services_ GUARDED_BY(mutex_);  // by node id
+  std::map<std::int64_t, std::chrono::steady_clock::time_point> answered_ GUARDED_BY(mutex_);  // by node id
 };
 
 // A job that runs every 5 s, never twice at a time.

@@ -160,6 +160,19 @@ TEST_P(HeartbeatTest, WhatAnOldAddressAnswersSaysNothingAboutTheNewOne) {
               IsEmpty());
 }
 
+TEST_P(HeartbeatTest, WhoeverHasAnsweredIsNotAwayForAnEarlierProbe) {
+  test::SmallNode small;
+  const Node node = stored(add(small, "far"));
+  const auto statusAfter = [&](const NodeHeartbeat& heartbeat) {
+    EXPECT_TRUE(wings_->Nodes.Heartbeats.UpdateHeartbeat(node, heartbeat));
+    return stored(node.Id).Status;
+  };
+  const NodeHeartbeat early{.Id = node.Id};
+  EXPECT_EQ(statusAfter({.Id = node.Id, .Status = "online"}), "online");
+  EXPECT_EQ(statusAfter(early), "online");
+  EXPECT_EQ(statusAfter({.Id = node.Id}), "offline");
+}
+
 TEST_P(HeartbeatTest, AnnouncesADownfallOnceAlsoOverARestart) {
   ASSERT_TRUE(Settings().SetInt("nodeDownThreshold", 2));
   test::SmallNode small;
