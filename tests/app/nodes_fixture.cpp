@@ -123,13 +123,27 @@ void NodePanelsTest::probe(const RunningPanel& master, std::int64_t id) {
 }
 
 std::string NodePanelsTest::reconcile(std::int64_t id) {
-  const Node node = master().Nodes.Registry.GetById(id).value();
-  const auto remote = master().Runtime.Router.RemoteFor(id).value();
-  const runtime::Remote::Hold hold(*remote, Context());
-  const auto reconciled = nodes::ReconcileNode(hold, Context(), master().Storage.Database,
-                                               master().Storage.Writer, *remote, node);
-  const auto done = Combine(reconciled->Refusals);
-  return done ? "" : done.error().Text;
+  std::string refusals;
+  undisturbed(id, [&] {
+    const Node node = master().Nodes.Registry.GetById(id).value();
+    const auto remote = master().Runtime.Router.RemoteFor(id).value();
+    const runtime::Remote::Hold hold(*remote, Context());
+    const auto reconciled = nodes::ReconcileNode(hold, Context(), master().Storage.Database,
+                                                 master().Storage.Writer, *remote, node);
+    if (const auto done = Combine(reconciled->Refusals); !done) refusals = done.error().Text;
+  });
+  return refusals;
+}
+
+void NodePanelsTest::undisturbed(std::int64_t id, const std::function<void()>& step) {
+  const bool isEnabled = master().Nodes.Registry.GetById(id)->Enable;
+  const auto enable = [&](bool isOn) {
+    EXPECT_TRUE(master().Storage.Database.Execute("UPDATE nodes SET enable = ? WHERE id = ?", isOn, id));
+  };
+  enable(false);
+  master().Nodes.TrafficSyncJob.WaitUntilIdle();
+  step();
+  enable(isEnabled);
 }
 
 std::int64_t NodePanelsTest::addInbound(const RunningPanel& panel, const std::string& tag, std::int64_t port,
@@ -148,6 +162,11 @@ std::int64_t NodePanelsTest::addInbound(const RunningPanel& panel, const std::st
 void NodePanelsTest::call(const RunningPanel& panel, const std::string& path, const json::object& body) {
   const json::object answer = panel.Post(path, body);
   EXPECT_EQ(answer.at("success"), true) << path << answer;
+}
+
+std::vector<std::string> NodePanelsTest::there(const std::string& sql) {
+  master().Nodes.TrafficSyncJob.WaitUntilIdle();
+  return column(*node_, sql);
 }
 
 std::vector<std::string> NodePanelsTest::column(const RunningPanel& panel, const std::string& sql) {

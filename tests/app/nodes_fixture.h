@@ -70,7 +70,13 @@ class NodePanelsTest : public PanelTest {
   void probe(std::int64_t id) { probe(*master_, id); }
   static void probe(const RunningPanel& master, std::int64_t id);
 
+  // Pushes what the node lacks, without asking it first for what has changed there. Returns what it refuses.
   std::string reconcile(std::int64_t id);
+
+  // The master's own synchronization leaves the node alone until `step` returns. Until then, the node counts
+  // as disabled.
+  void undisturbed(std::int64_t id, const std::function<void()>& step);
+
   nodes::NodeSync::Outcome sync(std::int64_t id) { return sync(*master_, id); }
   static nodes::NodeSync::Outcome sync(const RunningPanel& master, std::int64_t id) {
     return master.Panel->Wings.Nodes.Sync.Run(Context(), id, {});
@@ -82,8 +88,9 @@ class NodePanelsTest : public PanelTest {
   // Fails the test unless the call succeeds.
   static void call(const RunningPanel& panel, const std::string& path, const json::object& body);
 
-  // Returns the values of a query's only column on the node.
-  std::vector<std::string> there(const std::string& sql) { return column(*node_, sql); }
+  // Returns the values of a query's only column on the node. Changes that wait for the end of the master's
+  // own synchronization have been made there.
+  std::vector<std::string> there(const std::string& sql);
   static std::vector<std::string> column(const RunningPanel& panel, const std::string& sql);
 
   wiring::Wings& master() { return master_->Panel->Wings; }

@@ -49,9 +49,11 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
     const auto stored = db::First<Inbound>(master().Storage.Database, "WHERE id = ?", inbound).value();
     return remote->Push(Context(), 1, stored, "web", "").value();
   };
-  EXPECT_FALSE(push() && push());  // once in vain if the panel's own synchronization has come between
-  ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));
-  EXPECT_TRUE(push());
+  undisturbed(id, [&] {
+    EXPECT_FALSE(push() && push());  // once in vain if the panel's own synchronization has come between
+    ASSERT_TRUE(master().Storage.Database.Execute("UPDATE inbounds SET remark = 'new'"));
+    EXPECT_TRUE(push());
+  });
   EXPECT_THAT(there("SELECT remark FROM inbounds"), ElementsAre("new"));
 
   call(*master_, fmt::format("/inbounds/del/{}", inbound), {});
@@ -60,12 +62,14 @@ TEST_P(NodesTest, EveryChangeReachesTheNodeAtOnceOrWithTheNextReconcile) {
 
 TEST_P(NodesTest, AReconcileDeletesOnlyWhatTheMasterHasTakenOver) {
   const std::int64_t id = connect();
-  const std::int64_t port = test::FreePort();
-  addInbound(*node_, "own", port);
-  addInbound(*master_, "refused", port, id);
-  addInbound(*master_, "web", test::FreePort(), id);
-  EXPECT_THAT(reconcile(id), testing::StartsWith(R"(reconcile inbound "refused": remote: )"));
-  EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
+  undisturbed(id, [&] {
+    const std::int64_t port = test::FreePort();
+    addInbound(*node_, "own", port);
+    addInbound(*master_, "refused", port, id);
+    addInbound(*master_, "web", test::FreePort(), id);
+    EXPECT_THAT(reconcile(id), testing::StartsWith(R"(reconcile inbound "refused": remote: )"));
+    EXPECT_THAT(there("SELECT tag FROM inbounds ORDER BY tag"), ElementsAre("own", "web"));
+  });
 
   sync(id);
   call(*master_, "/inbounds/del/" + column(*master_, "SELECT id FROM inbounds WHERE tag = 'own'").at(0), {});
