@@ -122,6 +122,17 @@ void NodePanelsTest::probe(const RunningPanel& master, std::int64_t id) {
   EXPECT_TRUE(nodes.Heartbeats.UpdateHeartbeat(node, nodes.Prober.Probe(Context(), node)));
 }
 
+// The master's heartbeat may have found it away before the line was back, or store that only now.
+nodes::NodeSync::Outcome NodePanelsTest::sync(const RunningPanel& master, std::int64_t id) {
+  wiring::Nodes& nodes = master.Panel->Wings.Nodes;
+  const auto run = [&] { return nodes.Sync.Run(Context(), id, {}); };
+  const nodes::NodeSync::Outcome outcome = run();
+  const auto node = nodes.Registry.GetById(id);
+  if (!node || node->Status != "offline") return outcome;
+  probe(master, id);
+  return run();
+}
+
 std::string NodePanelsTest::reconcile(std::int64_t id) {
   std::string refusals;
   undisturbed(id, [&] {

@@ -77,10 +77,9 @@ class NodePanelsTest : public PanelTest {
   // as disabled.
   void undisturbed(std::int64_t id, const std::function<void()>& step);
 
+  // A node that counts as away is first asked whether it still is.
   nodes::NodeSync::Outcome sync(std::int64_t id) { return sync(*master_, id); }
-  static nodes::NodeSync::Outcome sync(const RunningPanel& master, std::int64_t id) {
-    return master.Panel->Wings.Nodes.Sync.Run(Context(), id, {});
-  }
+  static nodes::NodeSync::Outcome sync(const RunningPanel& master, std::int64_t id);
 
   std::int64_t addInbound(const RunningPanel& panel, const std::string& tag, std::int64_t port,
                           std::optional<std::int64_t> nodeId = {});

@@ -286,6 +286,7 @@ TEST_P(OlderCopiesTest, APanelThatGetsANewIdentityIsNotTakenForAnOlderCopy) {
     for (const std::int64_t id : {id_, secondId}) syncOften(panel, id);
   };
   live(*master_, "ann");
+  const std::string guid = master().Storage.Settings.GetPanelGuid().value();
   RunningPanel& twin = startTwin();
   live(*master_, "bob");
   live(twin, "carl");
@@ -294,7 +295,6 @@ TEST_P(OlderCopiesTest, APanelThatGetsANewIdentityIsNotTakenForAnOlderCopy) {
   wire.Reported = [&] {
     if (isFirst.exchange(false)) sync(id_);
   };
-  const std::string guid = master().Storage.Settings.GetPanelGuid().value();
   sync(secondId);
   const std::string next = master().Storage.Settings.GetPanelGuid().value();
   EXPECT_NE(next, guid);
