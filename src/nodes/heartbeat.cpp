@@ -1,7 +1,6 @@
 #include "nodes/heartbeat.h"
 
 #include "base/logging/logger.h"
-#include "base/maps.h"
 #include "base/text/text.h"
 #include "base/threads/parallel.h"
 #include "db/record.h"
@@ -83,7 +82,7 @@ void Heartbeats::noteService(const NodeHeartbeat& heartbeat) {
   const bool isAlive = isOnline || (heartbeat.Fault && heartbeat.Fault->Field == "apiToken");
   service.Unanswered = isAlive ? 0 : service.Unanswered + 1;
   if (!isOnline) return;
-  answered_[heartbeat.Id] = std::chrono::steady_clock::now();
+  service.AnsweredAt = std::chrono::steady_clock::now();
   service.Stopped = heartbeat.XrayState == "running" ? 0 : service.Stopped + 1;
   service.LeftOut = heartbeat.LeftOut;
   service.BeyondIPs = heartbeat.BeyondIPs;
@@ -96,10 +95,8 @@ std::map<std::int64_t, NodeService> Heartbeats::Services() const {
 
 // Whether the node has answered another probe since this one began, which has failed.
 bool Heartbeats::isRefuted(const NodeHeartbeat& heartbeat) const {
-  if (heartbeat.Status == "online") return false;
   const LockGuard lock(mutex_);
-  const auto answered = ValueIn(answered_, heartbeat.Id);
-  return answered && heartbeat.Began < *answered;
+  return heartbeat.Status != "online" && heartbeat.Began < services_.at(heartbeat.Id).AnsweredAt;
 }
 
 Result<void> Heartbeats::UpdateHeartbeat(const Node& probed, const NodeHeartbeat& heartbeat) {

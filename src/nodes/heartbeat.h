@@ -55,7 +55,6 @@ class Heartbeats {
   std::map<std::int64_t, std::string> processes_ GUARDED_BY(mutex_);  // NodeHeartbeat::Process by node id
   std::map<std::int64_t, std::string> versions_ GUARDED_BY(mutex_);  // when last online, by node id
   std::map<std::int64_t, NodeService> services_ GUARDED_BY(mutex_);  // by node id
-  std::map<std::int64_t, std::chrono::steady_clock::time_point> answered_ GUARDED_BY(mutex_);  // by node id
 };
 
 // A job that runs every 5 s, never twice at a time.
