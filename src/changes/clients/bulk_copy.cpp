@@ -18,6 +18,7 @@ namespace {
 
 struct Copies {
   std::vector<Client> Clients;
+  std::vector<std::string> Concerned;  // the emails of originals and copies
   std::vector<store::DeviceLimit> DeviceLimits;
   std::unordered_map<std::string, std::string> NewSubIds;  // for originals who had none, by email
 };
@@ -60,46 +61,53 @@ Result<Copies> makeCopies(db::Handle& handle, const CopyRequest& request) {
     Client copy = buildTargetClientFromSource(target, domain, request.Flow, *source);
     copy.Email = nextAvailableCopiedEmail(email, request.To, taken);
     if (copy.SubID.empty()) copies.NewSubIds[email] = copy.SubID = NewUuid();
+    copies.Concerned.insert(copies.Concerned.end(), {email, copy.Email});
     copies.DeviceLimits.push_back({copy.Email, source->LimitHwid});
     copies.Clients.push_back(std::move(copy));
   }
   return copies;
 }
 
+Result<CopyClientsResult> addCopies(const ClientLocks::Turn& turn, InboundClients& inbounds,
+                                    std::int64_t inboundId, const Copies& copies) {
+  const std::vector<std::string> withoutSubId = KeysOf(copies.NewSubIds);
+  const auto plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
+    InboundIds ids{inboundId};
+    for (const auto& [clientId, attached] : stored.Inbounds)
+      ids.insert(ids.end(), attached.begin(), attached.end());
+    return EachOnce(ids);
+  };
+  const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
+    ChangeEntries(inbound, {withoutSubId.begin(), withoutSubId.end()},
+                  [&](const std::string& email, json::object& entry) {
+                    entry["subId"] = copies.NewSubIds.at(email);
+                    DateDecision(entry, {"subId"}, inbound.Now);
+                    return true;
+                  });
+    std::vector<Client> joining = copies.Clients;
+    return inbound.Inbound.Id == inboundId ? AddClients(inbound, joining) : Result<void>();
+  };
+  const auto begin = [&](store::Write& write) {
+    return store::AddClientStats(write, inboundId, copies.Clients);
+  };
+  const auto finish = [&](store::Write& write) { return store::SetDeviceLimits(write, copies.DeviceLimits); };
+  TRY(NoneRefused(TRY(inbounds.Change(
+      turn, {.Emails = withoutSubId, .Plan = plan, .Edit = edit, .Begin = begin, .Finish = finish}))));
+  return CopyClientsResult{.Added = EmailsOf(copies.Clients)};
+}
+
 }  // namespace
 
+// The copies' emails are known only once they are made, and are free for certain only once they are locked.
 Result<CopyClientsResult> BulkClients::CopyInboundClients(const CopyRequest& request) {
   if (request.From == request.To) return Fail("source and target inbounds must be different\n");
   return ChangingClients(hooks_, [&]() -> Result<CopyClientsResult> {
-    const auto turn = locks_.LockAllClients();  // which emails are free depends on all clients
-    const Copies copies = TRY(makeCopies(database_, request));
-    const Emails withoutSubId = KeysOf(copies.NewSubIds);
-
-    const auto plan = [&](db::Handle&, const store::StoredClients& stored) -> Result<InboundIds> {
-      InboundIds ids{request.To};
-      for (const auto& [clientId, attached] : stored.Inbounds)
-        ids.insert(ids.end(), attached.begin(), attached.end());
-      return EachOnce(ids);
-    };
-    const auto edit = [&](ClientsEdit& inbound) -> Result<void> {
-      ChangeEntries(inbound, {withoutSubId.begin(), withoutSubId.end()},
-                    [&](const std::string& email, json::object& entry) {
-                      entry["subId"] = copies.NewSubIds.at(email);
-                      DateDecision(entry, {"subId"}, inbound.Now);
-                      return true;
-                    });
-      std::vector<Client> joining = copies.Clients;
-      return inbound.Inbound.Id == request.To ? AddClients(inbound, joining) : Result<void>();
-    };
-    const auto begin = [&](store::Write& write) {
-      return store::AddClientStats(write, request.To, copies.Clients);
-    };
-    const auto finish = [&](store::Write& write) {
-      return store::SetDeviceLimits(write, copies.DeviceLimits);
-    };
-    TRY(NoneRefused(TRY(inbounds_.Change(
-        turn, {.Emails = withoutSubId, .Plan = plan, .Edit = edit, .Begin = begin, .Finish = finish}))));
-    return CopyClientsResult{.Added = EmailsOf(copies.Clients)};
+    for (Emails locked;;) {
+      const auto turn = locks_.LockClients(locked);
+      const Copies copies = TRY(makeCopies(database_, request));
+      if (copies.Concerned == locked) return addCopies(turn, inbounds_, request.To, copies);
+      locked = copies.Concerned;
+    }
   });
 }
 

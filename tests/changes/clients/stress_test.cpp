@@ -235,6 +235,15 @@ TEST_P(ClientsStressTest, AdjustmentsOfOneClientAddUp) {
   EXPECT_EQ(db::First<ClientTraffic>(Database(), "")->Total, 100 + threadCount);
 }
 
+TEST_P(ClientsStressTest, CopiesThatAreMadeAtOnceHaveEmailsOfTheirOwn) {
+  ASSERT_EQ(create("ann"), "");
+  atOnce([&](int) {
+    EXPECT_EQ(trouble(Changes().BulkClients.CopyInboundClients({.From = ids_[0], .To = ids_[1]})), "");
+  });
+  EXPECT_EQ(EmailsOn(ids_[1]).size(), 1 + threadCount);
+  expectInStep();
+}
+
 TEST_P(ClientsStressTest, OfManyWhoWantTheSameEmailOneGetsIt) {
   std::atomic<int> winners = 0;
   atOnce([&](int thread) {
