@@ -1,21 +1,19 @@
 #include <gmock/gmock.h>
 
-#include "changes/changes_fixture.h"
 #include "changes/inbounds/inbounds.h"
+#include "changes/traffic/traffic_fixture.h"
 #include "store/directory/rows.h"
-#include "store/traffic/resets.h"
 
 namespace {
 
-using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
-class DepletedClientsTest : public test::ChangesTest {
+class DepletedClientsTest : public test::TrafficTest {
  protected:
   void SetUp() override {
-    ChangesTest::SetUp();
+    TrafficTest::SetUp();
     if (IsSkipped()) return;
     Client renews = over("renews");
     renews.Reset = 30;
@@ -38,23 +36,31 @@ class DepletedClientsTest : public test::ChangesTest {
   std::vector<std::string> tags() {
     return Database().Query<std::string>("SELECT tag FROM inbounds").value();
   }
-  std::vector<std::string> rows() { return store::EmailsWithTraffic(Database()).value(); }
 
   std::int64_t web_ = 0;
   std::int64_t node_ = 0;
 };
 
-TEST_P(DepletedClientsTest, TheyLeaveOneInboundAndCanBeExtendedLater) {
+TEST_P(DepletedClientsTest, TheyLeaveOneInboundAndNobodyElseDoes) {
   ASSERT_TRUE(delDepleted(web_));
   EXPECT_THAT(EmailsOn(web_), ElementsAre("renews", "ann"));
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "only here")) << "the directory keeps him";
-  EXPECT_THAT(rows(), Contains("only here")) << "or he would count as switched off by an operator";
   EXPECT_THAT(tags(), UnorderedElementsAre("web", "old", "far", "new"));
   EXPECT_FALSE(IsDirty(node_));
   EXPECT_GT(Restarts(), 0);
 
   ASSERT_TRUE(delDepleted(web_));
   EXPECT_EQ(Restarts(), 0) << "nobody is left";
+}
+
+TEST_P(DepletedClientsTest, WhoeverIsExtendedAndComesBackIsServedAgain) {
+  Use();
+  EXPECT_FALSE(StoredClient(web_, "only here").Enable);
+  ASSERT_TRUE(delDepleted(web_));
+  changes::Directory& directory = Changes().Directory;
+  ASSERT_TRUE(directory.ChangeClientExpiryByEmail("only here", [&](UnixMs) { return Now + test::Day; }));
+  ASSERT_TRUE(directory.AttachByEmail("only here", {web_}));
+  EXPECT_TRUE(StoredClient(web_, "only here").Enable);
 }
 
 TEST_P(DepletedClientsTest, AnInboundGoesWithItsLastClientUnlessAnythingFails) {
