@@ -933,6 +933,61 @@ TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   EXPECT_EQ(row("both"), "0/0");
 }
 
+TEST_P(NodeSyncTest, WhoeverComesBackToANodePaysOnceAndGetsAllThatHeHasPaidFor) {
+  enum class Replaced { Nothing, Inbound, Node };
+  const auto removeNode = [&] { EXPECT_TRUE(master().Nodes.Registry.Delete(id_)); };
+  removeNode();
+  int count = 0;
+  const auto play = [&](const nodes::NodeMutationRequest& node, Replaced replaced, bool isReset) {
+    const std::string email = fmt::format("client{}", ++count);
+    const auto syncTwice = [&] {
+      for (int i = 0; i < 2; ++i) sync(id_);
+    };
+    const auto useThere = [&](std::int64_t bytes) {
+      use(*node_, email, bytes, 0);
+      syncTwice();
+    };
+    id_ = connect(node);
+    std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+    call(*master_, "/clients/add",
+         {{"client", {{"email", email}, {"enable", true}, {"subId", "sub" + email}, {"totalGB", 100}}},
+          {"inboundIds", {far}}});
+    syncTwice();
+    useThere(90);
+
+    call(*master_, fmt::format("/clients/{}/detach", email), {{"inboundIds", {far}}});
+    const auto removeInbound = [&] {
+      call(*master_, fmt::format("/inbounds/del/{}", far), {});
+      syncTwice();
+    };
+    if (replaced != Replaced::Nothing) removeInbound();
+    if (replaced == Replaced::Node) removeNode();
+    if (isReset) call(*master_, "/clients/resetTraffic/" + email, {});
+    if (replaced == Replaced::Node) id_ = connect(node);
+    if (replaced != Replaced::Nothing) far = addInbound(*master_, "far", test::FreePort(), id_);
+    call(*master_, fmt::format("/clients/{}/attach", email), {{"inboundIds", {far}}});
+    syncTwice();
+    useThere(5);
+    EXPECT_EQ(row(email), isReset ? "5/0" : "95/0");
+    if (isReset) useThere(90);
+    EXPECT_EQ(row(email), "95/0");
+    EXPECT_THAT(there("SELECT email FROM client_traffics WHERE NOT enable"), IsEmpty());
+    removeInbound();
+    removeNode();
+  };
+  auto node = request(*node_, wire_->Port());
+  for (const char* mode : {"all", "selected"}) {
+    node.InboundSyncMode = mode;
+    node.InboundTags = {"far"};
+    for (const Replaced replaced : {Replaced::Nothing, Replaced::Inbound, Replaced::Node})
+      for (const bool isReset : {false, true}) {
+        SCOPED_TRACE(fmt::format("led inbounds: {}, replaced: {}, reset: {}", mode, int(replaced), isReset));
+        play(node, replaced, isReset);
+      }
+    addInbound(*node_, "own", test::FreePort());
+  }
+}
+
 TEST_P(NodeSyncTest, WhoIsExportedHereAndImportedOnTheNodeHasUsedNoMoreThanBefore) {
   const std::int64_t here = addInbound(*master_, "here", test::FreePort());
   const std::int64_t own = addInbound(*node_, "own", test::FreePort());

@@ -17,6 +17,11 @@
 namespace nodes {
 namespace {
 
+// Ends the marks of a node that was this panel's, was deleted here, and is added anew. For a while, it still
+// has the counters of those whom it served before, also if it doesn't report them.
+constexpr std::string_view addedAnew = "+";
+constexpr UnixMs leaversMemory = 20 * 60'000;
+
 // Returns the emails of those who were put on the node after it had gone back in time. Either panel may have
 // dated them, so those of a node whose clock is behind can't be told.
 std::unordered_set<std::string> addedSince(const Node& node, UnixMs since,
@@ -67,6 +72,8 @@ Result<void> Copies::Check(const Context& context, const Node& node, runtime::Re
   const std::string& guid = report.MasterGuid;
   const std::string noted = TRY(store::NotedMarks(sources_.Database, guid, node.Id));
   report.MayKnowMore = noted.empty();
+  report.IsAddedAnew = clock_() - node.CreatedAt < leaversMemory &&
+                       (noted.empty() ? !report.Mark->empty() : report.Mark->ends_with(addedAnew));
   const store::OlderCopy older = store::CompareMarks(noted, *report.Mark);
   const bool isMarked = hasMarked(node.Id);
   // Nodes report at the same time, and another's report may have led to a new GUID. takeGuid stores it before
@@ -153,6 +160,7 @@ Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, 
   if (!outdated) return {};
   const auto& [masterGuid, marks, isKnownHere] = *outdated;
   report.IsForOlderCopy = isKnownHere;
+  report.IsAddedAnew &= report.Mark->ends_with(addedAnew);
   const std::string found = masterGuid == guid ? *report.Mark : TRY(remote.FetchMark(context, masterGuid));
   if (!found.empty() && store::CompareMarks(marks, found) == store::OlderCopy::There)
     return bringUpToDate(node, guid, marks, report);
@@ -174,17 +182,19 @@ Result<void> Copies::Renew(const Context& context, runtime::Remote& remote,
   if (!hasChanged && TRY(store::NotedMarks(sources_.Database, guid, nodeId)) == *report.Mark &&
       !report.Mark->empty())
     return {};
-  TRY(leave(context, remote, guid, *report.Mark));
+  TRY(leave(context, remote, report));
   const LockGuard lock(mutex_);
   marked_.insert(nodeId);
   return {};
 }
 
 // If the answer gets lost, the node may have either mark.
-Result<void> Copies::leave(const Context& context, runtime::Remote& remote, const std::string& guid,
-                           const std::string& found) {
+Result<void> Copies::leave(const Context& context, runtime::Remote& remote,
+                           const runtime::TrafficSnapshot& report) {
+  const std::string &guid = report.MasterGuid, &found = *report.Mark;
   const std::int64_t nodeId = remote.Node().Id;
-  const std::string next = store::NextMark(found, clock_());
+  std::string next = store::NextMark(found, clock_());
+  if (report.IsAddedAnew) next += addedAnew;
   TRY(sources_.Writer.Run([&](store::Write& write) {
     return store::NoteMarks(write, guid, nodeId, {found, next});
   }));

@@ -51,8 +51,7 @@ class Copies {
   Result<void> catchUp(const Node& node);
   Result<void> useOutdatedMarks(const Context& context, const Node& node, const std::string& guid,
                                 runtime::Remote& remote, runtime::TrafficSnapshot& report);
-  Result<void> leave(const Context& context, runtime::Remote& remote, const std::string& guid,
-                     const std::string& found);
+  Result<void> leave(const Context& context, runtime::Remote& remote, const runtime::TrafficSnapshot& report);
 
   bool hasMarked(std::int64_t nodeId) const;
   Result<void> takeGuid(const std::string& guid);

@@ -179,6 +179,7 @@ Result<void> Application::updateClients() {
   TRY(store::InsertReportedClients(write_, clients.New));
   TRY(store::ForgetNodeClients(write_, clients.Gone));
   TRY(store::RemoveNodeResets(write_, clients.Void));
+  TRY(store::QueueResetsOnNode(write_, context_.NodeId, clients.Unreset));
   return store::SaveNodeClients(write_, clients.Seen);
 }
 

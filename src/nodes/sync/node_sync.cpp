@@ -63,6 +63,7 @@ Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node&
     return known != seen.end() && selection.Manages(known->second);
   };
   std::vector<std::string> renamed;
+  std::vector<ClientTraffic> leavers;
   std::erase_if(snapshot.Inbounds, [&](const Inbound& inbound) {
     if (selection.Manages(inbound.Tag)) return false;
     if (isRenamed(inbound)) {
@@ -70,9 +71,13 @@ Result<void> keepSelected(db::Handle& handle, store::Writer& writer, const Node&
       return false;
     }
     if (stored.contains(inbound.Id)) return false;
-    for (const ClientTraffic& client : inbound.ClientStats) snapshot.OthersClients.insert(client.Email);
+    for (const ClientTraffic& client : inbound.ClientStats)
+      if (IsAttached(client)) snapshot.OthersClients.insert(client.Email);
+      else leavers.push_back(client);
     return true;
   });
+  if (!snapshot.Inbounds.empty())
+    std::ranges::move(leavers, std::back_inserter(snapshot.Inbounds.front().ClientStats));
   if (renamed.empty()) return {};
   return writer.Run([&](store::Write& write) -> Result<void> {
     for (const std::string& tag : renamed) TRY(store::EnsureInboundTagAllowed(write, node.Id, tag));

@@ -35,7 +35,8 @@ struct ClientsPlan {
   std::vector<store::ClientLimits> Started;  // clients whose time has begun with what they used on this node
   std::vector<NodeClientTraffic> Seen;  // as the node has them
   std::vector<NodeClientTraffic> Gone;  // whom it has no more, or under another email
-  std::vector<NodePendingReset> Void;  // resets that the node has made by itself
+  std::vector<NodePendingReset> Void;  // resets that the node need not make any more
+  std::vector<std::string> Unreset;  // clients who were reset while the node was none of this panel's
 
   bool IsEmpty() const;
   bool OnlyCounts() const;

@@ -59,6 +59,7 @@ class ClientPlanner {
   void plan(const ReportedClient& reported);
   void planDeleted(const ReportedClient& reported);
   void planKnown(const ReportedClient& reported, ClientTraffic& row);
+  bool lacksReset(const ReportedClient& reported, const ClientTraffic& row) const;
   const NodeClientTraffic* baselineOf(const ReportedClient& reported) const;
   NodeClientTraffic chargedBefore(const ReportedClient& reported, const InboundRow* home) const;
   static bool hasBegunAnew(const ClientTraffic& there, const NodeClientTraffic& baseline);
@@ -71,6 +72,7 @@ class ClientPlanner {
   bool addGrowth(const ClientTraffic& there, const NodeClientTraffic& charged, ClientTraffic& row);
   void planNew(const ReportedClient& reported);
   static void takeEntry(const InboundRow& inbound, ClientTraffic& row);
+  bool hasForgotten(const std::string& emailThere) const;
   void planGone();
 
   const InboundRow* homeOf(const ReportedClient& reported) const;
@@ -101,7 +103,8 @@ class ClientPlanner {
 };
 
 // Whom the node has reset by itself after a reset was due here pays for all that he has used since. An older
-// node tells only of renewals, which have the date at which they were due, here and there.
+// node tells only of renewals, which have the date at which they were due, here and there. Of whoever has
+// left the node, and isn't known there any more, somebody else may have the name by now.
 void ClientPlanner::dropMadeResets() {
   if (here_.Resets.empty()) return;
   std::unordered_map<std::string_view, UnixMs> resetAt;
@@ -118,7 +121,9 @@ void ClientPlanner::dropMadeResets() {
   }
   for (const NodePendingReset& reset : here_.Resets) {
     const auto made = resetAt.find(reset.Email);
-    if (made == resetAt.end() || made->second < reset.QueuedAt / 1'000'000) continue;
+    const bool isVoid = made != resetAt.end() ? made->second >= reset.QueuedAt / 1'000'000
+                                              : !here_.HasClient(reset.Email) && hasForgotten(reset.Email);
+    if (!isVoid) continue;
     resets_.erase(reset.Email);
     resetThere_.insert(reset.Email);
     plan_.Void.push_back(reset);
@@ -162,6 +167,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const ClientTraffic& there = reported.Row;
   const InboundRow* home = homeOf(reported);
   if (home && view_.Newcomers.contains(row.Email)) return takeAll(reported, row);
+  if (lacksReset(reported, row)) plan_.Unreset.push_back(row.Email);
   const NodeClientTraffic* baseline = baselineOf(reported);
   const bool isFollowed = baseline && home;
   if (isFollowed && isRenewed(reported, row)) return takeRenewal(reported, row);
@@ -170,6 +176,13 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   const bool hasUsed = addGrowth(there, chargedBefore(reported, home), row);
   if (isFollowed) follow(there, *home, hasUsed, row);
   setBaseline(reported);
+}
+
+// Whether the client was reset while the node was none of this panel's, and it has gone on with what he had
+// used there before.
+bool ClientPlanner::lacksReset(const ReportedClient& reported, const ClientTraffic& row) const {
+  const bool isFirstReport = !reported.Known || !reported.Known->Row.RowId;
+  return report_.IsAddedAnew && isFirstReport && row.LastReset > reported.Row.LastReset + clockTolerance;
 }
 
 // Returns null if his node has yet to make a reset, or has never reported him.
@@ -225,8 +238,8 @@ bool ClientPlanner::isByOtherCalendar(const ReportedClient& reported) const {
 bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
   const bool tellsImports = report_.Mark.has_value();
   const bool isClear = tellsImports || report_.MayKnowMore || here_.HasClient(reported.Row.Email);
-  return latestRow_ && reported.Row.Id > *latestRow_ && (reported.Known || (home && isClear)) &&
-         !report_.OthersClients.contains(reported.EmailThere);
+  return latestRow_ && reported.Row.Id > *latestRow_ && !report_.IsAddedAnew &&
+         (reported.Known || (home && isClear)) && !report_.OthersClients.contains(reported.EmailThere);
 }
 
 // What was charged for this node before the reset doesn't count any more.
@@ -381,6 +394,12 @@ void ClientPlanner::planNew(const ReportedClient& reported) {
   isVisible_ = true;
 }
 
+// Whether the node has forgotten whoever isn't in its report. It tells of those who have left beside any of
+// its inbounds, and counts on if they come back within 15 minutes.
+bool ClientPlanner::hasForgotten(const std::string& emailThere) const {
+  return !there_.Inbounds.empty() || report_.OthersClients.contains(emailThere);
+}
+
 // Whom the node reports no more, though it has told all about his inbounds.
 void ClientPlanner::planGone() {
   std::unordered_set<const store::NodeClient*> present;
@@ -392,7 +411,9 @@ void ClientPlanner::planGone() {
   for (const auto& [inboundId, attached] : here_.Attached)
     if (!open.contains(inboundId)) hidden.insert(attached.begin(), attached.end());
   for (const store::NodeClient& client : here_.Clients) {
-    if (present.contains(&client) || hidden.contains(client.Email.value_or(""))) continue;
+    if (present.contains(&client) || hidden.contains(client.Email.value_or("")) ||
+        !hasForgotten(client.Row.Email))
+      continue;
     plan_.Gone.push_back(client.Row);
     isVisible_ = true;
   }
@@ -406,7 +427,9 @@ bool ClientPlanner::isLeftToNode(const ClientTraffic& row) const {
 
 }  // namespace
 
-bool ClientsPlan::IsEmpty() const { return OnlyCounts() && Grown.empty() && Seen.empty() && Void.empty(); }
+bool ClientsPlan::IsEmpty() const {
+  return OnlyCounts() && Grown.empty() && Seen.empty() && Void.empty() && Unreset.empty();
+}
 
 bool ClientsPlan::OnlyCounts() const {
   return Limited.empty() && Renewed.empty() && New.empty() && Started.empty() && Gone.empty();

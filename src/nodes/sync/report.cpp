@@ -30,15 +30,12 @@ Result<SettingsDocument> readSettings(const db::Handle& handle, store::ClientTom
   return settings;
 }
 
-// A traffic row has these only for a client that is attached to the inbound.
-bool isAttached(const ClientTraffic& row) { return !row.UUID.empty() || !row.SubId.empty(); }
-
 std::vector<std::string> unlistedIn(const Inbound& inbound) {
   const auto settings = SettingsDocument::Parse(inbound.Settings.Text);
   std::vector<std::string> unlisted;
   if (!settings || !settings->Entries().empty()) return unlisted;
   for (const ClientTraffic& row : inbound.ClientStats)
-    if (isAttached(row)) unlisted.push_back(row.Email);
+    if (IsAttached(row)) unlisted.push_back(row.Email);
   return unlisted;
 }
 

@@ -54,6 +54,12 @@ struct ReportedClient {
   const store::NodeClient* Known = nullptr;  // as the node had the client when last seen
 };
 
+// Whether the node has attached the client to the inbound beside which it reports this row. Those who have
+// left all inbounds are told of beside any.
+inline bool IsAttached(const ClientTraffic& reported) {
+  return !reported.UUID.empty() || !reported.SubId.empty();
+}
+
 struct NodeReport {
   std::vector<InboundRow> Inbounds;
   std::vector<ReportedClient> Clients;

@@ -43,6 +43,7 @@ struct TrafficSnapshot {
   std::vector<HostGroup> HostGroups;
   std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
   bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before
+  bool IsAddedAnew = false;  // the node was this panel's before; what its clients had used was charged then
   bool IsForOlderCopy = false;  // this panel knows that it has one; see store::HasSameClient
 };
 

@@ -19,15 +19,20 @@ Result<void> save(Write& write, const std::vector<NodePendingReset>& resets) {
           db::GreatestExpr(write, "excluded.queued_at", "node_pending_resets.queued_at + 1"));
 }
 
-// Resets are dated now, unless `dates` has the email.
+// Resets are dated now, unless `dates` has the email. Whoever has left a node may come back before it has
+// forgotten what he had used there.
 Result<std::vector<std::int64_t>> queueMarks(Write& write, const std::string& condition,
                                              const std::string& list, const Dates& dates = {}) {
   const std::string sql =
-      "SELECT DISTINCT inbounds.node_id, clients.email FROM clients "
-      "JOIN client_inbounds ON client_id = clients.id "
-      "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.node_id IS NOT NULL ";
+      "SELECT inbounds.node_id, clients.email FROM clients JOIN client_inbounds ON client_id = clients.id "
+      "JOIN inbounds ON inbounds.id = inbound_id WHERE inbounds.node_id IS NOT NULL " +
+      condition +
+      " UNION SELECT there.node_id, clients.email FROM clients "
+      "JOIN client_traffics own ON own.email = clients.email "
+      "JOIN node_client_traffics there ON there.client_id = own.id WHERE there.row_id IS NOT NULL " +
+      condition;
   const auto pairs = TRY((list.empty() ? write.Query<std::int64_t, std::string>(sql)
-                                       : write.Query<std::int64_t, std::string>(sql + condition, list)));
+                                       : write.Query<std::int64_t, std::string>(sql, list, list)));
   std::vector<NodePendingReset> resets;
   std::unordered_set<std::int64_t> nodes;
   for (const auto& [node, email] : pairs) {
@@ -138,7 +143,10 @@ Result<void> QueueForRenamed(Write& write, const std::vector<NodePendingReset>& 
       write,
       "UPDATE node_pending_resets SET queued_at = queued_at + 1 WHERE (node_id, email) IN "
       "(SELECT there.node_id, own.email FROM node_client_traffics there "
-      "JOIN client_traffics own ON own.id = there.client_id WHERE there.row_id IS NOT NULL) AND " +
+      "JOIN client_traffics own ON own.id = there.client_id JOIN clients ON clients.email = own.email "
+      "JOIN client_inbounds link ON link.client_id = clients.id "
+      "JOIN inbounds ON inbounds.id = link.inbound_id AND inbounds.node_id = there.node_id "
+      "WHERE there.row_id IS NOT NULL) AND " +
           db::InNumbers(write, "id"),
       db::List(ids));
 }

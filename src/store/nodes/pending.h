@@ -41,8 +41,9 @@ Result<NodeSyncState> GetNodeSyncState(db::Handle& handle, std::int64_t nodeId);
 // `dirtyAt` was read.
 Result<void> ClearNodeDirty(Write& write, std::int64_t nodeId, UnixMs dirtyAt);
 
-// Queues the reset of each client for every node that serves it. Returns the ids of those nodes. A reset by
-// the calendar was due at `dueAt`. It is void if the node has reset the client by itself since then.
+// Queues the reset of each client for every node that serves him, or has done so lately. Returns the ids of
+// those nodes. A reset by the calendar was due at `dueAt`. It is void if the node has reset the client by
+// itself since then.
 Result<std::vector<std::int64_t>> QueueNodeResets(Write& write, const std::vector<std::string>& emails,
                                                   std::optional<UnixMs> dueAt = {});
 
