@@ -48,6 +48,13 @@ Result<void> DeleteClientRecords(Write& write, const std::vector<ClientRecord>& 
     TRY(DelClientIPs(write, emails));
   } else {
     TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
+    TRY(MarkAsImported(write, emails));  // or nodes and masters would take the next of his name for him
+    // Whoever gets his name next is neither over with him, nor let in again as soon as his limits allow it.
+    TRY(db::Send(write,
+                 "UPDATE client_traffics SET enable = FALSE, ended_by = '', switched_off = FALSE, total = 0, "
+                 "expiry_time = 0 WHERE " +
+                     db::In(write, "email"),
+                 db::List(emails)));
   }
   TRY(db::Send(write, "DELETE FROM node_pending_resets WHERE " + db::In(write, "email"), db::List(emails)));
   for (const char* table : {"client_inbounds", "client_external_links"})

@@ -441,6 +441,17 @@ TEST_P(DirectoryTest, DeletingTakesAllOrLeavesTheTraffic) {
             "client \"eve\" not found in any inbound or client record\n");
 }
 
+TEST_P(DirectoryTest, WhatADeletedClientHadUsedStaysWithoutTheReasonOfHisEnd) {
+  const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 7, enable = FALSE, ended_by = 'quota'"));
+  ASSERT_TRUE(directory().DeleteByEmail("ann", true));
+  Client next = Named("ann");
+  next.Enable = false;
+  ASSERT_EQ(create(next, {web}), "");
+  EXPECT_EQ(traffic("ann")->Up, 7);
+  EXPECT_EQ(traffic("ann")->EndedBy, "") << "or the charge would switch her on";
+}
+
 TEST_P(DirectoryTest, AClientStaysWhereAnInboundDoesNotLetGo) {
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann")});
   const auto broken = AddInbound({.Protocol = "vmess"}, {Named("ann")});

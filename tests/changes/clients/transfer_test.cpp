@@ -238,6 +238,15 @@ TEST_P(TransferTest, WhomHisLimitsHaveSwitchedOffIsExportedAsTheOperatorWantsHim
   EXPECT_TRUE(store::GetRecordByEmail(Database(), "old")->Enable);
 }
 
+TEST_P(TransferTest, WhoeverIsImportedUnderTheNameOfADeletedClientIsNotOverWithHim) {
+  AddInbound({.Protocol = "vless"}, {Named("ann")});
+  ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET up = 7, total = 7"));
+  ASSERT_TRUE(bulk().BulkDelete({"ann"}, true));
+  EXPECT_EQ(imported(listed({{.Client = Named("ann")}})), "1");
+  EXPECT_EQ(bulk().DelDepleted(), 0);
+  EXPECT_EQ(exported().at(0).Traffic->Up, 7);
+}
+
 TEST_P(TransferTest, OnlyClientsWithoutInboundAreOrphans) {
   EXPECT_EQ(deleteOrphans(), 0);
   const auto web = AddInbound({.Protocol = "vless"}, {Named("ann"), Named("bob")});
