@@ -988,6 +988,37 @@ TEST_P(NodeSyncTest, WhoeverComesBackToANodePaysOnceAndGetsAllThatHeHasPaidFor) 
   }
 }
 
+TEST_P(NodeSyncTest, WhoIsDeletedWithoutHisTrafficGoesOnWithItWhenHeIsAddedAgain) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  json::array many;  // too many to be deleted one by one on the node
+  for (std::size_t i = 0; i <= runtime::MostPushes; ++i) many.emplace_back(fmt::format("many-{}", i));
+  const struct {
+    json::array Clients;
+    Wire::State Line;
+  } cases[] = {{{"one"}, Wire::State::Sound}, {many, Wire::State::Sound}, {{"away"}, Wire::State::CutOff}};
+  for (const auto& [clients, line] : cases) {
+    const std::string email(clients.front().as_string());
+    for (const json::value& client : clients) addClient(std::string(client.as_string()), {far});
+    sync(id_);
+    use(*node_, email, 100, 0);
+    sync(id_);
+    wire_->Now = line;
+    call(*master_, "/clients/bulkDel", {{"emails", clients}, {"keepTraffic", true}});
+    wire_->Now = Wire::State::Sound;
+    probe(id_);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    EXPECT_THAT(there("SELECT email FROM client_inbounds JOIN clients ON clients.id = client_id"), IsEmpty());
+    EXPECT_EQ(row(email), "100/0");
+
+    addClient(email, {far});
+    sync(id_);
+    use(*node_, email, 5, 0);
+    for (int i = 0; i < 2; ++i) sync(id_);
+    EXPECT_EQ(row(email), "105/0");
+    call(*master_, "/clients/del/" + email, {});
+  }
+}
+
 TEST_P(NodeSyncTest, WhoIsExportedHereAndImportedOnTheNodeHasUsedNoMoreThanBefore) {
   const std::int64_t here = addInbound(*master_, "here", test::FreePort());
   const std::int64_t own = addInbound(*node_, "own", test::FreePort());

@@ -51,6 +51,8 @@ class Application {
     TRY(removeVanished());
     TRY(updateClients());
     for (const EntriesPlan& entries : plan_.Entries) takeEntries(entries);
+    // Whoever gets the name of somebody whom the directory has refused pays for nothing that he had used.
+    TRY(store::DelStatsOfStrangers(write_, EmailsOf(plan_.Clients.New)));
     TRY(changeClients());
     for (const std::int64_t id : plan_.Unseen) TRY(store::ForgetSeenInbound(write_, id));
     TRY(store::SaveSeenInbounds(write_, plan_.Seen));

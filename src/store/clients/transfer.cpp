@@ -41,15 +41,6 @@ Result<std::unordered_map<std::int64_t, std::string>> onlyKeys(db::Handle& handl
   return keys;
 }
 
-// Deletes the traffic rows of those who are not in the directory.
-Result<void> forgetTrafficOfStrangers(Write& write, const std::vector<std::string>& emails) {
-  if (emails.empty()) return {};
-  return db::Send(write,
-                  "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                      db::In(write, "email"),
-                  db::List(emails));
-}
-
 }  // namespace
 
 Result<std::vector<ExportedInbound>> DescribeInbounds(db::Handle& handle) {
@@ -112,7 +103,7 @@ Result<void> RestoreTraffic(Write& write, const std::vector<ClientCreatePayload>
     CopyLimits(payload.Client, row);
     emails.push_back(row.Email);
   }
-  TRY(forgetTrafficOfStrangers(write, emails));
+  TRY(DelStatsOfStrangers(write, emails));
   TRY(AdjustGroupBaselinesForRemovedTraffic(write, emails));
   TRY(db::InsertAll(write, rows,
                     "ON CONFLICT(email) DO UPDATE SET up = excluded.up, down = excluded.down, "

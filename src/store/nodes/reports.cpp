@@ -104,15 +104,9 @@ Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vecto
 
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients) {
   if (clients.empty()) return {};
-  std::vector<std::int64_t> ids, rows;
-  for (const NodeClientTraffic& client : clients) {
-    ids.push_back(client.Id);
-    rows.push_back(client.ClientId);
-  }
-  TRY(write.Execute("DELETE FROM node_client_traffics WHERE " + db::InNumbers(write, "id"), db::List(ids)));
-  return write.Execute("DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND " +
-                           db::InNumbers(write, "id"),
-                       db::List(rows));
+  std::vector<std::int64_t> ids;
+  for (const NodeClientTraffic& client : clients) ids.push_back(client.Id);
+  return write.Execute("DELETE FROM node_client_traffics WHERE " + db::InNumbers(write, "id"), db::List(ids));
 }
 
 Result<bool> MayHitOthers(db::Handle& handle, std::int64_t nodeId, const std::vector<PushedClient>& clients) {
@@ -252,6 +246,7 @@ Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>
 }
 
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows) {
+  TRY(DelStatsOfStrangers(write, EmailsOf(rows)));
   std::vector<std::string> imported;
   for (const ClientTraffic& row : rows)
     if (HasImportedCounters(row)) imported.push_back(row.Email);

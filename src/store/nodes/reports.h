@@ -35,8 +35,7 @@ Result<void> SaveNodeClients(Write& write, const std::vector<NodeClientTraffic>&
 // charged before, and whoever was reset since then is to be reset there once more.
 Result<void> FollowOlderCopy(Write& write, std::int64_t nodeId, const std::vector<ClientTraffic>& there);
 
-// Forgets clients whom the node has no more, and deletes the traffic rows of those who aren't in the
-// directory either.
+// Forgets clients whom the node has no more.
 Result<void> ForgetNodeClients(Write& write, const std::vector<NodeClientTraffic>& clients);
 
 // What a push does to a client on an inbound of a node.
@@ -80,7 +79,8 @@ Result<void> EndReportedClients(Write& write, const std::vector<ClientTraffic>& 
 // totals of their groups keep the earlier traffic, and grow by the new counters.
 Result<void> TakeReportedRenewals(Write& write, const std::vector<ClientTraffic>& rows);
 
-// Inserts rows for clients that have none. Others stay as they are.
+// Inserts rows for clients that have none, in place of what deleted ones of the same names have left. Others
+// stay as they are. Call it before the clients enter the directory.
 Result<void> InsertReportedClients(Write& write, const std::vector<ClientTraffic>& rows);
 
 // Overwrites what a node may change of an inbound, its counters included, but not its settings.

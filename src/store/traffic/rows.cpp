@@ -113,6 +113,14 @@ Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vec
   return DelClientIPs(write, emails);
 }
 
+Result<void> DelStatsOfStrangers(Write& write, const std::vector<std::string>& emails) {
+  if (emails.empty()) return {};
+  return db::Send(write,
+                  "DELETE FROM client_traffics WHERE TRIM(email) NOT IN (SELECT email FROM clients) AND " +
+                      db::In(write, "email"),
+                  db::List(emails));
+}
+
 Result<std::int64_t> DelOrphanedClientStats(Write& write) {
   return write.Execute(fmt::format(
       "DELETE FROM client_traffics WHERE email NOT IN (SELECT email FROM clients) AND email NOT IN "
@@ -255,8 +263,9 @@ Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle&
 Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails) {
   std::unordered_map<std::string, ClientTraffic> found;
-  for (ClientTraffic& row :
-       TRY(db::Find<ClientTraffic>(handle, "WHERE " + db::In(handle, "email"), db::List(emails))))
+  for (ClientTraffic& row : TRY(db::Find<ClientTraffic>(
+           handle, "WHERE TRIM(email) IN (SELECT email FROM clients) AND " + db::In(handle, "email"),
+           db::List(emails))))
     found.emplace(row.Email, std::move(row));
   // A reset of all traffic enables every row. Clients that are disabled for another reason stay so.
   for (const std::string& email :

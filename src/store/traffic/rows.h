@@ -34,6 +34,9 @@ Result<void> DelClientStats(Write& write, const std::vector<std::string>& emails
 // For clients that leave an inbound: deletes the rows and IP addresses of those that no other inbound has.
 Result<void> DelUnusedClientStats(Write& write, std::int64_t inboundId, std::vector<std::string> emails);
 
+// Deletes the rows of those who aren't in the directory.
+Result<void> DelStatsOfStrangers(Write& write, const std::vector<std::string>& emails);
+
 // Deletes the rows whose email is neither in the directory nor in any entry. Returns how many it deleted.
 Result<std::int64_t> DelOrphanedClientStats(Write& write);
 
@@ -95,7 +98,7 @@ struct InboundTrafficSummary {
 };
 Result<std::vector<InboundTrafficSummary>> GetInboundsTrafficSummary(db::Handle& handle);
 
-// Returns the rows by email. Those of clients that are disabled in the directory are disabled, too.
+// Returns the rows of clients in the directory by email. Who is disabled there is so in his row, too.
 Result<std::unordered_map<std::string, ClientTraffic>> ClientTrafficsByEmail(
     db::Handle& handle, const std::vector<std::string>& emails);
 

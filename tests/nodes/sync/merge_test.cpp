@@ -11,6 +11,7 @@ namespace {
 
 using test::MergeTest;
 using test::Reported;
+using test::There;
 using testing::IsEmpty;
 
 // Returns an inbound on which the clients have these values of the member.
@@ -367,6 +368,67 @@ TEST_P(MergeTest, NothingIsTakenOverFromANodeThatHasRestoredABackup) {
   EXPECT_EQ(Column("SELECT tag FROM inbounds ORDER BY id"), "web late");
   EXPECT_EQ(Column("SELECT email || total_gb FROM clients WHERE sync_orphaned_at = 0 ORDER BY email"),
             "ann700 bob0 today0");
+}
+
+// Such as an entry that TUIC can't use.
+TEST_P(MergeTest, WhomTheDirectoryRefusesLeavesNothingToTheNextOfHisName) {
+  const auto report = [](const std::vector<There>& clients, const char* uuid) {
+    Inbound web = Reported("web", 443, clients);
+    web.Protocol = "tuic";
+    auto settings = SettingsDocument::Parse(web.Settings.Text).value();
+    settings.ChangeClients([&](json::object& entry) {
+      entry["id"] = EmailOf(entry) == "ann" ? "11111111-2222-4333-8444-555555555555" : uuid;
+      return true;
+    });
+    web.Settings.Text = settings.Text();
+    return std::vector{web};
+  };
+  const There ann{.Email = "ann", .RowId = 1}, eve{.Email = "eve", .Up = 70, .RowId = 2};
+  EXPECT_EQ(Merge(report({ann}, "")), "");
+  EXPECT_EQ(Merge(report({ann, eve}, "none")), "");
+  EXPECT_EQ(Column("SELECT email FROM client_traffics"), "ann");
+  EXPECT_EQ(Merge(report({ann, eve}, "none")), "");
+  EXPECT_TRUE(IsDirty()) << "she would hold up all others on the inbound";
+  EXPECT_EQ(Merge(report({ann}, "")), "");
+  AddLocal("here", "eve");
+  EXPECT_EQ(Row("eve"), "0/0");
+}
+
+TEST_P(MergeTest, WhatADeletedClientHadUsedStaysForWhoeverIsAddedHereUnderHisName) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"added here", "70/0"}, {"added on the node", "0/0"}, {"there with a new inbound", "0/0"}};
+  const There bob{.Email = "bob", .RowId = 1};
+  const Inbound web = Reported("web", 443, {bob});
+  std::int64_t row = 1;
+  for (const auto& [name, hasUsed] : cases) {
+    There ended{.Email = name, .Total = 70, .RowId = ++row};
+    EXPECT_EQ(Merge({Reported("web", 443, {bob, ended})}), "");
+    ended.Up = 70;
+    ended.Enable = false;
+    EXPECT_EQ(Merge({Reported("web", 443, {bob, ended})}), "");
+    ASSERT_TRUE(Writer().Run([&](store::Write& write) -> Result<void> {
+      const auto ids = TRY(write.Query<std::int64_t>("SELECT id FROM inbounds WHERE tag = 'web'"));
+      TRY(store::SetInboundSettings(write, ids.at(0), web.Settings.Text));
+      TRY(Tables->SyncInbound(write, ids.at(0), TRY(SettingsDocument::Parse(web.Settings.Text))));
+      return store::DeleteClientRecords(write, TRY(db::Find<ClientRecord>(write, "WHERE email = ?", name)),
+                                        store::TrafficData::Kept);
+    }));
+    Agrees = false;  // he has a traffic row, and nothing else
+    EXPECT_EQ(Merge({web}), "");
+    EXPECT_EQ(Row(name), "70/0");
+    Agrees = true;
+
+    Clean();
+    const There next{.Email = name, .Total = 900, .RowId = ++row};
+    std::vector<Inbound> report{web};
+    if (name == "added here") AddLocal("here", name, 900);
+    else if (name == "added on the node") report = {Reported("web", 443, {bob, next})};
+    else report.push_back(Reported("new", 444, {next}));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Merge(report), "");
+    EXPECT_EQ(Row(name), hasUsed) << name;
+    EXPECT_EQ(Column("SELECT total FROM client_traffics WHERE enable AND email = '" + name + "'"), "900");
+    EXPECT_FALSE(IsDirty()) << name << ": the node has him as he is";
+  }
 }
 
 TEST_ON_BOTH_ENGINES(MergeTest);
