@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 #include <openssl/ssl.h>
+#include <sys/socket.h>
 
 #include "base/c_library.h"
 #include "base/encoding/encoding.h"
@@ -272,7 +273,14 @@ class Connection final : public HttpConnection {
       return CURL_SOCKET_BAD;
     }
     exchange.response.Connecting = since(begin);
-    return socket->Release();
+    return connection.socket_ = socket->Release();
+  }
+
+  // The system would go on sending a request for minutes after its caller has given up. So until an answer
+  // begins, closing the connection resets it. After that, the server may still be reading the request.
+  void resetWhenClosed(bool isOn) const {
+    const linger reset{.l_onoff = isOn, .l_linger = 0};
+    setsockopt(socket_, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
   }
 
   static int alreadyConnected(void*, curl_socket_t, curlsocktype) { return CURL_SOCKOPT_ALREADY_CONNECTED; }
@@ -317,7 +325,9 @@ class Connection final : public HttpConnection {
 
   // curl sends a request again when a kept connection turns out to be closed.
   static int beforeRequest(void* self, char*, char*, int, int) {
-    Exchanged& exchange = static_cast<Connection*>(self)->exchange_;
+    auto& connection = *static_cast<Connection*>(self);
+    connection.resetWhenClosed(true);
+    Exchanged& exchange = connection.exchange_;
     if (exchange.attempts++ == 0 && exchange.tlsBegin != Time())
       exchange.response.TlsHandshake = since(exchange.tlsBegin);
     if (exchange.attempts == 1 || isRepeatable(*exchange.request)) return CURL_PREREQFUNC_OK;
@@ -326,9 +336,11 @@ class Connection final : public HttpConnection {
   }
 
   static std::size_t takeHeader(char* bytes, std::size_t, std::size_t size, void* self) {
-    Exchanged& exchange = static_cast<Connection*>(self)->exchange_;
+    auto& connection = *static_cast<Connection*>(self);
+    Exchanged& exchange = connection.exchange_;
     const std::string_view line(bytes, size);
     if (line.starts_with("HTTP/")) {
+      connection.resetWhenClosed(false);
       if (exchange.response.FirstByte.count() == 0) exchange.response.FirstByte = since(exchange.begin);
       exchange.response.Headers.clear();
     } else if (const auto colon = line.find(':'); colon != line.npos) {
@@ -384,6 +396,7 @@ class Connection final : public HttpConnection {
   Owned<CURL, curl_easy_cleanup> easy_;
   char errorText_[CURL_ERROR_SIZE];
   List connectTo_;
+  int socket_ = -1;  // of the latest connection
   Exchanged exchange_;
 };
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "base/files/files.h"
@@ -311,6 +312,33 @@ TEST(HttpClient, EndsWhenItsTimeOrItsCallerDoes) {
   request.Url = at(cancelling);
   request.StallTime = 0s;
   EXPECT_EQ(errorOf(HttpClient().Send(caller, request)), "context canceled");
+}
+
+// Otherwise the request could arrive long after its caller has given up, and after later ones.
+TEST(HttpClient, ResetsTheConnectionIfNoAnswerHasBegun) {
+  struct Case {
+    const char* Answer;
+    bool IsReset;
+  };
+  for (const auto& [answer, isReset] : {Case{"", true},
+                                        {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf", false},
+                                        {"HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", false}}) {
+    const Context caller = Context().WithCancel();
+    int error = 0;
+    {
+      SmallServer server([&](Peer& peer) {
+        peer.ReadRequest();
+        peer.Write(answer);
+        if (isReset) caller.Cancel();
+        char next = 0;
+        error = recv(peer.Descriptor(), &next, 1, 0) ? errno : 0;
+      });
+      const auto response = HttpClient().Send(
+          caller, {.Method = "POST", .Url = at(server), .AllowPrivate = true, .BodyLimit = 1});
+      EXPECT_EQ(response.has_value(), std::string_view(answer).ends_with("\n"));
+    }
+    EXPECT_EQ(error, isReset ? ECONNRESET : 0) << answer;
+  }
 }
 
 TEST(HttpClient, LimitsTheBody) {
