@@ -86,6 +86,7 @@ Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGu
 }
 
 Result<void> LeaveMark(Write& write, const std::string& masterGuid, const std::string& mark) {
+  if (timeOf(mark) < timeOf(TRY(MarkOfMaster(write, masterGuid)))) return {};  // it comes late
   return put(write, masterGuid, thisPanel, mark);
 }
 

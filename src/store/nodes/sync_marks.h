@@ -54,7 +54,8 @@ Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId);
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);
 
-// On the node: replaces the latest mark of this master.
+// On the node: replaces the latest mark of this master. A call that comes late, with an earlier one, changes
+// nothing.
 Result<void> LeaveMark(Write& write, const std::string& masterGuid, const std::string& mark);
 
 }  // namespace store

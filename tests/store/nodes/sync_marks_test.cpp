@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/store_fixture.h"
+
 namespace {
 
 TEST(SyncMarks, TellWhichCopyIsOlder) {
@@ -29,5 +31,20 @@ TEST(SyncMarks, TellWhichCopyIsOlder) {
   for (const auto& [story, noted, found, older] : cases)
     EXPECT_EQ(store::CompareMarks(noted, found), older) << story;
 }
+
+class SyncMarksTest : public test::StoreTest {};
+
+TEST_P(SyncMarksTest, AMarkThatComesLateReplacesNoLaterOne) {
+  const auto leave = [&](const std::string& master, const std::string& mark) {
+    EXPECT_TRUE(Writer().Run([&](store::Write& write) { return store::LeaveMark(write, master, mark); }));
+    return store::MarkOfMaster(Database(), master).value();
+  };
+  const std::string early = store::NextMark("", 1000), late = store::NextMark(early, 900);
+  EXPECT_EQ(leave("main", late), late);
+  EXPECT_EQ(leave("main", early), late);
+  EXPECT_EQ(leave("other", early), early);
+}
+
+TEST_ON_BOTH_ENGINES(SyncMarksTest);
 
 }  // namespace
