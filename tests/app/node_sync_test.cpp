@@ -897,6 +897,34 @@ TEST_P(NodeSyncTest, AValueThatIsSetBackWhileTheLineIsDownStaysSo) {
     EXPECT_THAT(column(*panel, "SELECT 'up to ' || limit_ip FROM clients"), ElementsAre("up to 2"));
 }
 
+TEST_P(NodeSyncTest, AnInboundThatIsSetBackBeforeItsNodeIsHeardAgainStaysSo) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto edit = [&](bool isOn, int index, const char* remark, const char* seed) {
+    call(*master_, fmt::format("/inbounds/setEnable/{}", far), {{"enable", isOn}});
+    call(*master_, fmt::format("/inbounds/{}/subSortIndex", far), {{"subSortIndex", index}});
+    json::object inbound = master_->Get(fmt::format("/inbounds/get/{}", far)).at("obj").as_object();
+    inbound["remark"] = remark;
+    inbound["settings"] = {{"decryption", "none"}, {"seed", seed}};
+    call(*master_, fmt::format("/inbounds/update/{}", far), inbound);
+  };
+  const auto stored = [](const RunningPanel& panel) {
+    return column(panel, "SELECT enable || ' ' || sub_sort_index || ' ' || remark || settings FROM inbounds");
+  };
+  edit(true, 1, "first", "a");
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto before = stored(*master_);
+  EXPECT_EQ(stored(*node_), before);
+  undisturbed(id_, [&] {
+    edit(false, 2, "second", "b");
+    EXPECT_EQ(reconcile(id_), "");
+    EXPECT_NE(stored(*node_), before);
+    edit(true, 1, "first", "a");
+  });
+  for (int i = 0; i < 2; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_}) EXPECT_EQ(stored(*panel), before);
+}
+
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   const std::int64_t own = addInbound(*node_, "own", test::FreePort());

@@ -10,6 +10,7 @@
 #include "store/inbounds/fallbacks.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/seen.h"
 
 namespace changes {
 namespace {
@@ -80,29 +81,30 @@ Result<void> Inbounds::tryServers(const core::Candidate& inbound, const core::Ca
 
 Result<void> Inbounds::SetInboundEnable(std::int64_t id, bool enable) {
   const auto lock = sources_.Locks.LockInbound(id);
-  Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
+  const Inbound inbound = TRY(store::GetInbound(sources_.Database, id));
   if (inbound.Enable == enable) return {};
   const json::value settings = SettingsWithoutClients(inbound.Settings.Text);
   const auto ports = TRY(store::GetBuiltInPorts(sources_.Settings, sources_.EgressPort()));
   const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
   const json::array fallbacks = TRY(store::BuildFallbacksJSON(sources_.Database, id));
   const Result<void> verdict = enable ? tryServers({inbound, fallbacks}, nullptr) : Result<void>();
+  Inbound next = inbound;
+  next.Enable = enable;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     if (enable && !inbound.NodeID) TRY(store::CheckPortConflict(write, inbound, settings, ports));
     TRY(verdict);
     TRY(store::SetInboundEnable(write, id, enable));
     TRY(store::NoteSwitch(write, inbound, enable, hooks_.ToldOf));
-    return store::MarkNodeDirty(write, inbound.NodeID);
+    return store::NoteEdit(write, inbound, next);
   }));
   hooks_.InvalidateSubData();
   hooks_.NotifyPages(Stale::InboundFields);
 
-  inbound.Enable = enable;
-  if (inbound.NodeID) {
-    if (plan.Target) switchOnNode(*plan.Target, inbound);
+  if (next.NodeID) {
+    if (plan.Target) switchOnNode(*plan.Target, next);
     return {};
   }
-  const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, inbound);
+  const bool isTaken = plan.Target && switchHere(sources_.Database, *plan.Target, next);
   if (!isTaken) hooks_.CoreMayLack("inbound " + inbound.Tag, Haste::Soon);
   if (MtprotoRoutesThroughXray(inbound.Protocol, settings))
     hooks_.CoreMayLack("the way in for inbound " + inbound.Tag, Haste::AtOnce);
@@ -115,9 +117,11 @@ Result<void> Inbounds::SetInboundSubSortIndex(std::int64_t id, std::int64_t inde
   if (index == 0) index = 1;
   if (inbound.SubSortIndex == index) return {};
   const runtime::PushPlan plan = TRY(sources_.Router.NodePushPlan(inbound));
+  Inbound next = inbound;
+  next.SubSortIndex = index;
   TRY(sources_.Writer.Run([&](store::Write& write) -> Result<void> {
     TRY(store::SetInboundSubSortIndex(write, id, index));
-    return store::MarkNodeDirty(write, inbound.NodeID);
+    return store::NoteEdit(write, inbound, next);
   }));
   hooks_.InvalidateSubData();
   hooks_.NotifyPages(Stale::InboundFields);

@@ -26,7 +26,7 @@
 #include "store/inbounds/hosts.h"
 #include "store/inbounds/rows.h"
 #include "store/nodes/inbounds.h"
-#include "store/nodes/pending.h"
+#include "store/nodes/seen.h"
 #include "store/traffic/rows.h"
 
 namespace changes {
@@ -242,7 +242,7 @@ Result<void> Inbounds::replace(store::Write& write, const Inbound& old, const Se
   TRY(store::SyncHostsFromExternalProxy(write, inbound.Id, old.StreamSettings.Text,
                                         inbound.StreamSettings.Text));
   if (inbound.NodeID) TRY(store::RenameSelectedInbound(write, *inbound.NodeID, old.Tag, inbound.Tag));
-  return store::MarkNodeDirty(write, inbound.NodeID);
+  return store::NoteEdit(write, old, inbound);
 }
 
 void Inbounds::applyUpdate(const Inbound& old, const Inbound& inbound) {

@@ -1,5 +1,7 @@
 #include "model/inbounds/pushed_fields.h"
 
+#include "base/json/copy_fields.h"
+
 namespace {
 
 bool isNoted(const Field& field) {
@@ -23,6 +25,12 @@ const std::vector<Field>& PushedInboundFields() {
   static const std::vector<Field> fields = columnsWhere(
       [&](const Field& field) { return !isNoted(field) && !std::ranges::count(others, field.Column); });
   return fields;
+}
+
+std::string PushedForm(const Inbound& inbound) {
+  Inbound form;
+  CopyFields(PushedInboundFields(), inbound, form);
+  return ToJson(form).Text;
 }
 
 const std::vector<Field>& NotedInboundFields() {

@@ -7,5 +7,8 @@
 // tag. A new field is one of them, unless the source lists it among the others.
 const std::vector<Field>& PushedInboundFields();
 
+// Returns these fields as a JSON object.
+std::string PushedForm(const Inbound& inbound);
+
 // Returns what a panel notes for itself, such as counters, and no edit changes.
 const std::vector<Field>& NotedInboundFields();

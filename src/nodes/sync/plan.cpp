@@ -572,15 +572,13 @@ SettingsDocument SettingsSeen(const InboundRow& inbound, const MergePlan& plan) 
 }
 
 SeenInbound AsSeen(std::int64_t nodeId, const Inbound& there, const Inbound& here) {
-  Inbound form;
-  CopyFields(PushedInboundFields(), there, form);
   return {.NodeId = nodeId,
           .InboundId = here.Id,
           .IdThere = there.Id,
           .Tag = there.Tag,
           .TagHere = here.Tag,
           .Settings = there.Settings.Text,
-          .Form = ToJson(form).Text};
+          .Form = PushedForm(there)};
 }
 
 Result<bool> IsCurrent(store::Write& write, const MergePlan& plan) {

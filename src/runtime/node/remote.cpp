@@ -119,14 +119,23 @@ Result<void> Remote::Delete(const Context& context, std::int64_t idThere) {
 
 Result<void> Remote::UpdateInbound(const Context& context, const Inbound&, const Inbound& inbound) {
   const std::int64_t id = TRY(idOf(inbound));
-  return tell(context, fmt::format("panel/api/inbounds/setEnable/{}", id),
-              JsonBody(json::object{{"enable", inbound.Enable}}));
+  return setField(context, inbound, fmt::format("panel/api/inbounds/setEnable/{}", id),
+                  JsonBody(json::object{{"enable", inbound.Enable}}));
 }
 
 Result<void> Remote::SetInboundSubSortIndex(const Context& context, const Inbound& inbound,
                                             std::int64_t index) {
   const std::int64_t id = TRY(idOf(inbound));
-  return tell(context, inboundPath(id, "subSortIndex"), FormBody({{"subSortIndex", std::to_string(index)}}));
+  return setField(context, inbound, inboundPath(id, "subSortIndex"),
+                  FormBody({{"subSortIndex", std::to_string(index)}}));
+}
+
+// The node doesn't have the inbound in the form any more in which it was pushed.
+Result<void> Remote::setField(const Context& context, const Inbound& inbound, const std::string& path,
+                              const NodeBody& body) {
+  const auto done = tell(context, path, body);
+  ForgetPushed(inbound.Id);
+  return done;
 }
 
 Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, const std::string& tag) {

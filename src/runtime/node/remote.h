@@ -167,6 +167,8 @@ class Remote final : public Runtime {
   Result<std::int64_t> idOf(const Inbound& inbound) const;
   Result<std::string> toldWith(const Inbound& inbound, const std::string& email = "") const;
   Result<void> checkAmneziaWGKernel(const Context& context, const Inbound& inbound);
+  Result<void> setField(const Context& context, const Inbound& inbound, const std::string& path,
+                        const NodeBody& body);
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
   std::optional<Call> nextWaiting(std::size_t sent);

@@ -1,8 +1,37 @@
 #include "store/nodes/seen.h"
 
+#include "base/json/json_members.h"
 #include "db/record.h"
+#include "model/inbounds/pushed_fields.h"
+#include "model/inbounds/settings.h"
+#include "store/nodes/pending.h"
 
 namespace store {
+namespace {
+
+// A value that is changed back to what was seen would pass for unchanged. So the one that it had in between
+// then counts as seen. `before` and `now` are objects.
+Result<void> noteEdit(Write& write, std::int64_t inboundId, const char* column, const json::value& before,
+                      const json::value& now) {
+  if (EqualJson(before, now)) return {};
+  const auto found = TRY(write.Query<std::string>(
+      fmt::format("SELECT {} FROM node_seen_inbounds WHERE inbound_id = ?", column), inboundId));
+  auto seen = ParseJsonObject(found.empty() ? "" : found.front(), OneBlock());
+  if (!seen) return {};  // nothing was seen yet
+  bool isAnyBack = false;
+  for (const json::value* side : {&before, &now})
+    for (const auto& member : side->as_object()) {
+      const std::string_view key = member.key();
+      if (EqualJson(At(before, key), At(now, key)) || !EqualJson(At(*seen, key), At(now, key))) continue;
+      (*seen)[key] = At(before, key);
+      isAnyBack = true;
+    }
+  if (!isAnyBack) return {};
+  return write.Execute(fmt::format("UPDATE node_seen_inbounds SET {} = ? WHERE inbound_id = ?", column),
+                       CompactJson(*seen), inboundId);
+}
+
+}  // namespace
 
 Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t nodeId) {
   return db::Find<SeenInbound>(handle, "WHERE node_id = ?", nodeId);
@@ -50,6 +79,14 @@ Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::strin
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound) {
   TRY(write.Execute("UPDATE inbounds SET origin_node_guid = '' WHERE id = ?", inbound.InboundId));
   return SaveSeenInbounds(write, {inbound});
+}
+
+Result<void> NoteEdit(Write& write, const Inbound& before, const Inbound& now) {
+  if (!now.NodeID) return {};
+  TRY(noteEdit(write, now.Id, "form", TRY(ParseJson(PushedForm(before))), TRY(ParseJson(PushedForm(now)))));
+  TRY(noteEdit(write, now.Id, "settings", SettingsWithoutClients(before.Settings.Text),
+               SettingsWithoutClients(now.Settings.Text)));
+  return MarkNodeDirty(write, now.NodeID);
 }
 
 Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId) {

@@ -36,6 +36,10 @@ Result<void> SetSeenSettings(Write& write, std::int64_t nodeId, const std::strin
 // inbound, it counts as a new one.
 Result<void> NoteAddedInbound(Write& write, const SeenInbound& inbound);
 
+// Like MarkNodeDirty, for a change of an inbound itself. Before its node is heard again, it may be changed
+// back. Then what the node has got in between is no decision of its own.
+Result<void> NoteEdit(Write& write, const Inbound& before, const Inbound& now);
+
 Result<void> ForgetSeenInbound(Write& write, std::int64_t inboundId);
 
 }  // namespace store

@@ -307,6 +307,8 @@ TEST_F(RemoteTest, OnlyWhatChangedIsPushedAgain) {
   EXPECT_TRUE(push(web("[3]"))) << "something else was pushed in between";
   remote.ForgetPushed(0);
   EXPECT_TRUE(push(web("[3]")));
+  EXPECT_EQ(textOf(remote.UpdateInbound(Context(), web(), {})), "");
+  EXPECT_TRUE(push(web("[3]"))) << "it was switched off meanwhile";
 
   node.Refuse("POST /panel/api/inbounds/update/3", "port in use");
   EXPECT_EQ(textOf(remote.Push(Context(), 3, web("[4]"), "web", "")), "remote: port in use");
