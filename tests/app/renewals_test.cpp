@@ -229,6 +229,83 @@ TEST_P(RenewalsTest, WhoWasSwitchedOffByHandComesBackWhicheverPanelRenewsHim) {
   EXPECT_THAT(servedOf(*nodes_[1], ""), testing::SizeIs(3));
 }
 
+TEST_P(RenewalsTest, WhoeverGetsTimeFromHisFirstUseWhileHisNodeIsAwayHasAllOfIt) {
+  const json::array far{far_[0]};
+  const struct {
+    const char* Email;
+    json::array Inbounds;
+    UnixMs End;
+    int Reset;  // the days by which he is renewed
+  } clients[] = {{"ended", far, now_ + day, 0},
+                 {"runs", far, now_ + 20 * day, 0},
+                 {"renews", far, now_ + 3 * day, 10},
+                 {"renews-often", far, now_ + day, 1},
+                 {"also-here", {home_, far_[0]}, now_ + 3 * day, 10},
+                 {"also-there", {far_[1], far_[0]}, now_ + 3 * day, 10}};
+  const auto form = [](const auto& client, UnixMs end) {
+    return json::object{
+        {"email", client.Email}, {"enable", true}, {"expiryTime", end}, {"reset", client.Reset}};
+  };
+  std::vector<ClientTraffic> traffic;
+  for (const auto& client : clients) {
+    call(*master_, "/clients/add", {{"client", form(client, client.End)}, {"inboundIds", client.Inbounds}});
+    traffic.push_back({.Email = client.Email, .Up = 7});
+  }
+  const auto ends = [&](const RunningPanel& panel) {
+    return column(panel, "SELECT DISTINCT expiry_time || '' FROM client_traffics WHERE enable");
+  };
+  settle();
+
+  wires_[0]->Now = test::Wire::State::CutOff;
+  now_ += 2 * day;
+  settle();
+  for (const auto& client : clients)
+    call(*master_, fmt::format("/clients/update/{}", client.Email), form(client, -30 * day));
+  now_ += 4 * day;
+  settle();
+  wires_[0]->Now = test::Wire::State::Sound;
+  settle();
+  for (const RunningPanel* panel : {master_, nodes_[0]}) {
+    EXPECT_THAT(ends(*panel), testing::ElementsAre(std::to_string(-30 * day)));
+    EXPECT_THAT(servedOf(*panel, ""), testing::SizeIs(std::size(clients)));
+  }
+
+  const std::string end = std::to_string(now_ + 30 * day);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(nodes_[0]->Panel->Wings.Traffic.Charge.AddTraffic({}, traffic));
+    settle();
+    for (const RunningPanel* panel : {master_, nodes_[0]})
+      EXPECT_THAT(ends(*panel), testing::ElementsAre(end));
+  }
+}
+
+// The node has begun his time before this panel sees that it has got it.
+TEST_P(RenewalsTest, TheNewTimeOfSomebodyWhoIsOnlineBeginsAtOnce) {
+  const auto ann = [](UnixMs end) {
+    return json::object{{"email", "ann"}, {"enable", true}, {"expiryTime", end}};
+  };
+  call(*master_, "/clients/add", {{"client", ann(now_ + day)}, {"inboundIds", {far_[0]}}});
+  settle();
+  const auto use = [&] {
+    EXPECT_TRUE(nodes_[0]->Panel->Wings.Traffic.Charge.AddTraffic({}, {{.Email = "ann", .Up = 7}}));
+  };
+  for (const auto line : {test::Wire::State::Sound, test::Wire::State::LosesAnswers}) {
+    use();
+    wires_[0]->Now = line;
+    call(*master_, "/clients/update/ann", ann(-30 * day - static_cast<int>(line)));
+    use();
+    wires_[0]->Now = test::Wire::State::Sound;
+    const std::string end = std::to_string(now_ + 30 * day + static_cast<int>(line));
+    for (int i = 0; i < 2; ++i) {
+      settle();
+      use();
+      for (const RunningPanel* panel : {master_, nodes_[0]})
+        EXPECT_THAT(column(*panel, "SELECT expiry_time || '' FROM client_traffics"),
+                    testing::ElementsAre(end));
+    }
+  }
+}
+
 // A new master, made of a backup, has another identity.
 TEST_P(RenewalsTest, WhoHasUsedUpHisQuotaGoesOnWithHisNextPeriodAlsoAfterAMove) {
   const std::string backup = backUp(*master_);

@@ -20,8 +20,7 @@ bool set(json::object& client, std::string_view key, const json::value& wanted) 
 bool lift(json::object& client, const ClientTraffic& traffic) {
   const json::value& expiry = At(client, "expiryTime");
   if (!expiry.is_number()) return false;
-  const bool moved = traffic.ExpiryTime > 0 && traffic.ExpiryTime != IntegerOf(expiry) &&
-                     set(client, "expiryTime", traffic.ExpiryTime);
+  const bool moved = traffic.ExpiryTime != IntegerOf(expiry) && set(client, "expiryTime", traffic.ExpiryTime);
   const bool isOn = At(client, "enable") == true;
   return (isOn != traffic.Enable && set(client, "enable", traffic.Enable)) || moved;
 }

@@ -15,8 +15,8 @@ bool DropMisspelledValues(SettingsDocument& settings);
 // Keeps only the first of several entries with the same case-folded email.
 bool DedupeSettingsClients(SettingsDocument& settings);
 
-// Copies "enable", and the expiry if it is an absolute time, from each client's traffic row to its entry.
-// Entries without a numeric "expiryTime" are skipped.
+// Copies "enable" and the expiry from each client's traffic row to its entry. Entries without a numeric
+// "expiryTime" are skipped.
 bool LiftClientLifecycleInSettings(SettingsDocument& settings,
                                    const std::unordered_map<std::string, ClientTraffic>& byEmail);
 

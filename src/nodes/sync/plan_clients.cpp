@@ -77,16 +77,13 @@ class ClientPlanner {
 
   const InboundRow* homeOf(const ReportedClient& reported) const;
   bool isRenewed(const ReportedClient& reported, const ClientTraffic& row) const;
-  static UnixMs listedExpiry(const InboundRow& inbound, const std::string& email);
-  void start(ClientTraffic& row, UnixMs expiry);
   void startHere(ClientTraffic& row);
-  UnixMs byClockHere(UnixMs end) const;
   bool hasExpired(const ClientTraffic& row) const {
     return row.ExpiryTime > 0 && row.ExpiryTime <= context_.Latest;
   }
   std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
-  void follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed, ClientTraffic& row);
+  void follow(const ClientTraffic& there, bool hasUsed, ClientTraffic& row);
   void setBaseline(const ReportedClient& reported);
   void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
@@ -174,7 +171,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   if (isFollowed && isReset(there, *baseline) && !isByOtherCalendar(reported))
     return takeReset(reported, row);
   const bool hasUsed = addGrowth(there, chargedBefore(reported, home), row);
-  if (isFollowed) follow(there, *home, hasUsed, row);
+  if (isFollowed) follow(there, hasUsed, row);
   setBaseline(reported);
 }
 
@@ -303,28 +300,11 @@ bool ClientPlanner::isRenewed(const ReportedClient& reported, const ClientTraffi
   return row.ResetCount < there.ResetCount || hasBegunAnew(there, baseline) || haveFallen(there, baseline);
 }
 
-// Returns the expiry in the client's entry, or 0 if that has none.
-UnixMs ClientPlanner::listedExpiry(const InboundRow& inbound, const std::string& email) {
-  const json::object* entry = inbound.Settings->FindClient(email);
-  return entry ? IntegerOf(At(*entry, "expiryTime")) : 0;
-}
-
-// The client's time has begun on the node, with its first use.
-void ClientPlanner::start(ClientTraffic& row, UnixMs expiry) {
-  row.ExpiryTime = byClockHere(expiry);
-  plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
-}
-
 // A node whose clock is in doubt begins nobody's time, however much he uses there.
 void ClientPlanner::startHere(ClientTraffic& row) {
   if (context_.Now != context_.Latest) return;  // nor does this panel
   row.ExpiryTime = context_.Now + std::min(-row.ExpiryTime, LatestRenewal);
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
-}
-
-// The node has reckoned the end by its own clock.
-UnixMs ClientPlanner::byClockHere(UnixMs end) const {
-  return std::max<UnixMs>(end - here_.Node.ClockAheadSecs * 1000, 1);
 }
 
 // Returns by which limit the node has ended the client, or "". A node that disables a client within its
@@ -335,14 +315,10 @@ std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraf
   return hasSpent(row, row.Up, row.Down) || hasSpent(row, there.Up, there.Down) ? EndedByQuota : "";
 }
 
-// Takes over that his time has begun, or that he has ended. What an operator has decided there comes with his
-// entry.
-void ClientPlanner::follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed,
-                           ClientTraffic& row) {
-  const UnixMs listed = listedExpiry(home, row.Email);
-  const bool hasBegun = row.ExpiryTime < 0;
-  if (hasBegun && listed > 0) start(row, listed);
-  else if (hasBegun && hasUsed && there.ExpiryTime < 0) startHere(row);
+// Takes over that he has ended, and begins his time if the node hasn't. What has changed there of his terms
+// is taken over already.
+void ClientPlanner::follow(const ClientTraffic& there, bool hasUsed, ClientTraffic& row) {
+  if (row.ExpiryTime < 0 && there.ExpiryTime < 0 && hasUsed) startHere(row);
   std::string end = here_.IsShared(row.Email) ? "" : endThere(there, row);
   if (end.empty() || !row.Enable) return;
   row.Enable = false;

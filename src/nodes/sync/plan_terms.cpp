@@ -29,26 +29,28 @@ class TermsPlanner {
 
   void Run() {
     std::unordered_map<std::string_view, const ReportedClient*> reported;
-    inbound_.IsBehind |= inbound_.Settings->ChangeClients([&](json::object& entry) {
+    for (const json::value& entry : inbound_.Settings->Entries()) {
       const auto row = plan_.Here.Rows.find(std::string(EmailOf(entry)));
-      if (row == plan_.Here.Rows.end() || plan_.Here.IsForeign(row->first)) return false;
-      if (termsIn(entry) == termsOf(row->second)) return false;
+      if (row == plan_.Here.Rows.end() || !entry.is_object() || plan_.Here.IsForeign(row->first)) continue;
+      if (termsIn(entry.get_object()) == termsOf(row->second)) continue;
       if (reported.empty())
         for (const ReportedClient& client : plan_.There.Clients) reported.emplace(client.Row.Email, &client);
       const auto there = reported.find(row->first);
-      return there != reported.end() && compare(*there->second, row->second, entry);
-    });
+      if (there != reported.end()) compare(*there->second, entry.get_object(), row->second);
+    }
   }
 
  private:
-  bool compare(const ReportedClient& reported, ClientTraffic& ours, json::object& entry);
+  void compare(const ReportedClient& reported, const json::object& entry, ClientTraffic& ours);
+  bool hasBegun(const json::object& entry, const std::string& email) const;
   bool isRenewal(const json::object& entry, const ReportedClient& reported, const ClientTraffic& ours);
   bool isUndecidedSince(const json::object* before, const json::object& entry) const;
   bool isOwnDoing(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
   bool isEndedThere(const json::object& entry, const ClientTraffic& there, const ClientTraffic& ours) const;
-  bool takeChanges(const ClientTraffic& there, ClientTraffic& ours, json::object& entry);
+  void takeChanges(const ClientTraffic& there, const json::object& entry, ClientTraffic& ours);
   void take(const Terms& terms, const ValueDates& dates, ClientTraffic& ours);
   void readSettings();
+  const json::object* findHere(const std::string& email) const;
 
   const MergeContext& context_;
   InboundRow& inbound_;
@@ -56,17 +58,27 @@ class TermsPlanner {
   std::optional<SettingsDocument> here_, seen_;  // parsed when the first difference is found
 };
 
-// Returns whether the entry has got a term from here.
-bool TermsPlanner::compare(const ReportedClient& reported, ClientTraffic& ours, json::object& entry) {
+void TermsPlanner::compare(const ReportedClient& reported, const json::object& entry, ClientTraffic& ours) {
   const ClientTraffic& there = reported.Row;
-  if (ours.ExpiryTime < 0 && there.ExpiryTime > 0) return false;  // his time has begun; see ClientPlanner
   plan_.LacksRenewals |= there.ResetCount > ours.ResetCount && ours.ExpiryTime > 0 &&
                          ours.ExpiryTime <= context_.Latest && !plan_.Here.IsRenewedByNodes(ours.Email);
   readSettings();
-  if (!isOwnDoing(entry, there, ours) && !isRenewal(entry, reported, ours))
-    return takeChanges(there, ours, entry);
-  inbound_.OwnDoings.insert(ours.Email);
-  return false;
+  if (!hasBegun(entry, ours.Email) && (isOwnDoing(entry, there, ours) || isRenewal(entry, reported, ours)))
+    inbound_.OwnDoings.insert(ours.Email);
+  else takeChanges(there, entry, ours);
+}
+
+// Whether a time that counts from the first use has begun on the node. Nobody decides that, so its end has
+// the date of that time, or of a renewal since. An end that the node had already when last seen is a former
+// one.
+bool TermsPlanner::hasBegun(const json::object& entry, const std::string& email) const {
+  const json::object *now = findHere(email), *seen = seen_->FindClient(email);
+  const char* key = "expiryTime";
+  if (!now || termsIn(*now).ExpiryTime >= 0 || termsIn(entry).ExpiryTime <= 0) return false;
+  if (seen && HasSameMember(*seen, entry, key)) return false;
+  return DatesOf(entry).Of(key) == DatesOf(*now).Of(key) ||
+         (seen && HasSameMember(*seen, *now, key) &&
+          Rivals(entry, *now, seen, context_.Latest).CountsThere(key));
 }
 
 // Whether the node has come to other terms without any operator. If its clock is ahead, it ends clients too
@@ -124,12 +136,17 @@ void TermsPlanner::readSettings() {
   seen_ = SettingsSeen(inbound_, plan_);
 }
 
-// Returns whether the entry has got the expiry that the client has here.
-bool TermsPlanner::takeChanges(const ClientTraffic& there, ClientTraffic& ours, json::object& entry) {
-  const json::object* now = here_->FindClient(ours.Email);
-  const auto other = plan_.Here.Others.find(ours.Email);
-  if (!now && other != plan_.Here.Others.end() && !plan_.Here.HasClient(ours.Email)) now = &other->second;
-  if (!now) return false;  // another of his inbounds tells it, or he is somebody new
+// Returns the client's form here, or null if another of his inbounds tells it, or if he is somebody new.
+const json::object* TermsPlanner::findHere(const std::string& email) const {
+  const auto other = plan_.Here.Others.find(email);
+  const bool isOther = other != plan_.Here.Others.end() && !plan_.Here.HasClient(email);
+  const json::object* entry = here_->FindClient(email);
+  return !entry && isOther ? &other->second : entry;
+}
+
+void TermsPlanner::takeChanges(const ClientTraffic& there, const json::object& entry, ClientTraffic& ours) {
+  const json::object* now = findHere(ours.Email);
+  if (!now) return;
   Terms next = termsOf(ours);
   next.Enable |= IsEndedByLimits(ours);  // nobody has switched him off
   json::object here = *now;
@@ -147,13 +164,15 @@ bool TermsPlanner::takeChanges(const ClientTraffic& there, ClientTraffic& ours, 
     next.*term = terms.*term;
     isAny = true;
   };
-  merge(&Terms::ExpiryTime, "expiryTime");
+  if (!hasBegun(entry, ours.Email)) {
+    merge(&Terms::ExpiryTime, "expiryTime");
+  } else if (next.ExpiryTime < 0) {  // the node has reckoned the end by its own clock
+    next.ExpiryTime = std::max<UnixMs>(terms.ExpiryTime - plan_.Here.Node.ClockAheadSecs * 1000, 1);
+    isAny = true;
+  }
   merge(&Terms::Total, "totalGB");
   merge(&Terms::Enable, "enable");
   if (isAny) take(next, rivals.There(), ours);
-  if (next.ExpiryTime == terms.ExpiryTime) return false;
-  entry["expiryTime"] = next.ExpiryTime;
-  return true;
 }
 
 void TermsPlanner::take(const Terms& terms, const ValueDates& dates, ClientTraffic& ours) {

@@ -34,7 +34,7 @@ TEST(SettingsFiltersTest, LiftWhatTheTrafficRowKnows) {
   };
   EXPECT_EQ(lift(R"({"email": "a", "expiryTime": -5, "enable": true})", {.Enable = true, .ExpiryTime = 7}),
             R"([{"email":"a","enable":true,"expiryTime":7}])");
-  EXPECT_EQ(lift(R"({"email": "a", "expiryTime": -5})", {.Enable = true, .ExpiryTime = 0}),
+  EXPECT_EQ(lift(R"({"email": "a", "expiryTime": 7})", {.Enable = true, .ExpiryTime = -5}),
             R"([{"email":"a","enable":true,"expiryTime":-5}])");
   EXPECT_EQ(lift(R"({"email": "a", "expiryTime": 0, "enable": true})", {.Enable = false}),
             R"([{"email":"a","enable":false,"expiryTime":0}])");

@@ -249,7 +249,10 @@ TEST_P(MergedClientsTest, ATimeThatBeginsOnANodeWithAWrongClockEndsByThisOne) {
       Inbound inbound =
           Reported("web", 443, {{"both", 0, 0, true, 0, expiry}, {"ann", 0, 0, true, 0, expiry}});
       for (ClientTraffic& client : inbound.ClientStats) client.SubId = client.Email;
-      return std::vector{inbound};
+      Inbound second = inbound;
+      second.Id = second.Port = 445;
+      second.Tag = "second";
+      return std::vector{inbound, second};
     };
     Agrees = false;  // the local entry doesn't say what its subscription is called
     ASSERT_TRUE(Database().Execute("UPDATE client_traffics SET expiry_time = ?", -30 * Day));

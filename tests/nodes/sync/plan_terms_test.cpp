@@ -1,5 +1,6 @@
 #include "nodes/sync/plan_terms.h"
 
+#include "base/text/text.h"
 #include "nodes/sync/merge_fixture.h"
 #include "store/nodes/reports.h"
 
@@ -132,6 +133,116 @@ TEST_P(MergedTermsTest, TheLatestChangeOfEachTermCountsOnWhicheverSideItWasMade)
     EXPECT_EQ(Merge({Reported("other", 444, {})}), "") << story;
     for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
       ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table))) << story;
+  }
+}
+
+// He gets 30 days from his first use while his node is away. It comes back, and goes again before it gets
+// them. The next time it does, and his time has begun before this panel looks.
+TEST_P(MergedTermsTest, WhoeverGetsTimeFromHisFirstUseKeepsItUntilItBeginsAndItBeginsOnce) {
+  const UnixMs period = -30 * Day, soon = Now + Day, past = Now - Day, given = Now - 2 * Day;
+  const auto renewedAt = [](UnixMs due) { return fmt::format("0 enable={} expiryTime={}", due, due); };
+  struct Case {
+    const char* Story;
+    There Seen;  // before he gets it
+    There OnNode;
+    std::string After;  // the days that he has left, or "waits"
+    UnixMs GivenAt = 0;  // 0: a moment ago
+  };
+  const Case cases[] = {
+      {"still running",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = soon, .ChangedAt = given - 5},
+       "waits"},
+      {"still running, without any date", {.Expiry = soon}, {.Expiry = soon}, "waits"},
+      {"ended there",
+       {.Expiry = past, .ChangedAt = given - 5},
+       {.Enable = false, .Expiry = past, .ChangedAt = given - 5},
+       "waits"},
+      {"ended there, without any date", {.Expiry = past}, {.Enable = false, .Expiry = past}, "waits"},
+      {"renewed there before he got it",
+       {.Expiry = past, .Reset = 10, .ChangedAt = given - 5},
+       {.Expiry = past + 10 * Day, .Reset = 10, .ResetCount = 1, .ChangedAt = past},
+       "waits"},
+      {"renewed there after he got it",
+       {.Expiry = past, .Reset = 10, .ChangedAt = given - 5},
+       {.Expiry = past + 10 * Day, .Reset = 10, .ResetCount = 1, .ChangedAt = past},
+       "waits",
+       given},
+      {"renewed there after he got it, and without a date until then",
+       {.Expiry = past, .Reset = 10},
+       {.Expiry = past + 10 * Day, .Reset = 10, .ResetCount = 1, .ChangedAt = past, .Dates = renewedAt(past)},
+       "waits",
+       given},
+      {"renewed there several times after he got it",
+       {.Expiry = given + 5, .Reset = 1, .ChangedAt = given - 5},
+       {.Expiry = given + 5 + 3 * Day, .Reset = 1, .ResetCount = 3, .ChangedAt = given + 5 + 2 * Day},
+       "waits",
+       given},
+      {"prolonged there before he got it",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = soon + Day, .ChangedAt = given - 1},
+       "waits",
+       given},
+      {"prolonged there since",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = Now + 5 * Day, .ChangedAt = given + 5},
+       "5",
+       given},
+      {"the node had got it, but its answer was lost",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = Now + 29 * Day, .ChangedAt = given},
+       "29",
+       given},
+      {"the same, and his operator has changed something else there since",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = Now + 29 * Day, .ChangedAt = Now - 5, .Dates = fmt::format("{} tgId={}", given, Now - 5)},
+       "29",
+       given},
+      {"the same on a node that has one date for all, also for what it does by itself",
+       {.Expiry = soon, .ChangedAt = given - 5},
+       {.Expiry = Now + 29 * Day, .ChangedAt = Now - Day},
+       "29",
+       given},
+      {"begun and renewed there since the last look",
+       {.Expiry = period, .Reset = 10, .ChangedAt = given},
+       {.Expiry = Now + 9 * Day, .Reset = 10, .ResetCount = 1, .ChangedAt = past},
+       "9",
+       given},
+      {"put back there by a master that hasn't heard of it",
+       {.Expiry = period, .ChangedAt = given},
+       {.Expiry = soon, .ChangedAt = given - 5},
+       "waits",
+       given},
+  };
+  for (auto [story, seen, there, after, givenAt] : cases) {
+    SCOPED_TRACE(story);
+    const auto left = [&](const Inbound& inbound) {
+      EXPECT_EQ(Merge({inbound}), "");
+      EXPECT_EQ(Column("SELECT email FROM clients WHERE enable"), "ann");
+      const UnixMs expiry = ParseInteger(Column("SELECT expiry_time FROM client_traffics")).value_or(0);
+      return expiry == period ? "waits" : std::to_string((expiry - Now) / Day);
+    };
+    seen.Email = there.Email = "ann";
+    left(Reported("web", 443, {seen}));
+    ChangeHere("ann", {{"expiryTime", period}, {"updated_at", givenAt ? givenAt : Now - 5}});
+    Inbound report = Reported("web", 443, {there});
+    if (!there.Enable) report.ClientStats[0].EndedBy = EndedByExpiry;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(left(report), after);
+    if (after == "waits") {
+      after = "30";
+      report.ClientStats[0].Enable = true;
+      report.ClientStats[0].EndedBy.clear();
+      report.ClientStats[0].ExpiryTime = Now + 30 * Day;
+      report.Settings.Text =
+          Column(fmt::format("SELECT REPLACE(settings, '{}', '{}') FROM inbounds", period, Now + 30 * Day));
+      EXPECT_EQ(left(report), after);
+    }
+    Clean();
+    EXPECT_EQ(left(report), after);
+    EXPECT_FALSE(IsDirty());
+    EXPECT_EQ(Merge({Reported("other", 444, {})}), "");
+    for (const char* table : {"clients", "client_traffics", "node_client_traffics"})
+      ASSERT_TRUE(Database().Execute(fmt::format("DELETE FROM {}", table)));
   }
 }
 
