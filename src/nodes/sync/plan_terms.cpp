@@ -106,14 +106,18 @@ bool TermsPlanner::isEndedThere(const json::object& entry, const ClientTraffic& 
 // Whether the node has renewed the client by itself since the last look. Say, it had counted two renewals of
 // Ann and now reports three, while her terms have the date that they had, or that on which the renewal was
 // due: so no operator has changed them since. What this panel has counted doesn't tell, as the node may go by
-// another calendar, and an older one counts from zero for whoever is new there.
+// another calendar, and an older one counts from zero for whoever is new there. If there were several
+// renewals, it isn't known when the last one was due, but that has dated her end and her state alike.
 bool TermsPlanner::isRenewal(const json::object& entry, const ReportedClient& reported,
                              const ClientTraffic& ours) {
   if (!reported.Known) return false;
   const NodeClientTraffic& known = reported.Known->Row;
   const std::int64_t count = reported.Row.ResetCount;
-  if (count <= known.ResetCount.value_or(known.RowId ? count : 0)) return false;
-  return isUndecidedSince(seen_->FindClient(ours.Email), entry) ||
+  const std::int64_t renewals = count - known.ResetCount.value_or(known.RowId ? count : 0);
+  if (renewals <= 0) return false;
+  const ValueDates dates = DatesOf(entry);
+  const bool areAlike = dates.AreSingle() && dates.Of("expiryTime") == dates.Of("enable");
+  return (renewals > 1 && areAlike) || isUndecidedSince(seen_->FindClient(ours.Email), entry) ||
          isUndecidedSince(here_->FindClient(ours.Email), entry);
 }
 

@@ -367,6 +367,25 @@ TEST_P(MergedTermsTest, ARenewalByAnotherCalendarIsNoDecision) {
   EXPECT_TRUE(IsDirty());
 }
 
+TEST_P(MergedTermsTest, HoweverOftenANodeRenewsAnEndThatWasProlongedHereItIsNoDecision) {
+  const UnixMs due = Now - 3 * Day, ours = Now + 30 * Day;
+  EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 0, 0, true, 0, due, 1, 0, due - Day}})}), "");
+  ChangeHere("ann", {{"expiryTime", ours}, {"updated_at", due - 5}});
+  for (const int times : {1, 3}) {
+    const UnixMs last = due + (times - 1) * Day;
+    EXPECT_EQ(
+        Merge({Reported("web", 443,
+                        {{.Email = "ann",
+                          .Expiry = last + Day,
+                          .Reset = 1,
+                          .ResetCount = times,
+                          .ChangedAt = last,
+                          .Dates = fmt::format("{} enable={} expiryTime={}", due - Day, last, last)}})}),
+        "");
+    EXPECT_EQ(Column("SELECT expiry_time FROM client_traffics"), std::to_string(ours)) << times;
+  }
+}
+
 // Its program counts the renewals of whoever is new there from zero.
 TEST_P(MergedTermsTest, AnOlderNodeGivesNobodyMorePeriodsThanHeHasLeft) {
   const UnixMs due = Now - Day, next = due + 30 * Day;
