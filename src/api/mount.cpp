@@ -14,6 +14,7 @@
 #include "db/record.h"
 #include "runtime/node/headers.h"
 #include "store/nodes/pending.h"
+#include "store/nodes/sync_marks.h"
 #include "store/panel/lead.h"
 #include "wiring/control.h"
 #include "wiring/nodes.h"
@@ -61,10 +62,18 @@ Result<void> checkPlace(const Services& panel, const Route& route, web::Request&
                 "another server has taken the place of this panel, and must be called instead");
 }
 
+// Whether the master that has sent the request has left another mark since. Then it has given the request up,
+// and goes by what this panel has reported meanwhile.
+Result<bool> isGivenUp(const Services& panel, const web::Request& request) {
+  const std::string marks(request.GetHeader(runtime::MarkHeader));
+  return !marks.empty() && !TRY(store::HasLatestMark(panel.Storage.Database, marks));
+}
+
 // PostgreSQL reads a name only up to a NUL, so it would find a client that the inbounds' entries don't have.
 Answer handle(const Services& panel, const Route& route, web::Request& request) {
   for (const auto& [name, value] : request.Parameters) TRY(CheckBodyText(value));
   TRY(checkPlace(panel, route, request));
+  if (TRY(isGivenUp(panel, request))) return web::Response{.Status = 409, .Body = "it comes too late"};
   return route.Handler(panel, request);
 }
 

@@ -10,6 +10,7 @@
 #include "base/random.h"
 #include "base/text/text.h"
 #include "model/inbounds/tags.h"
+#include "runtime/node/headers.h"
 #include "support/agreement.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -923,6 +924,28 @@ TEST_P(NodeSyncTest, AnInboundThatIsSetBackBeforeItsNodeIsHeardAgainStaysSo) {
   });
   for (int i = 0; i < 2; ++i) sync(id_);
   for (const RunningPanel* panel : {master_, node_}) EXPECT_EQ(stored(*panel), before);
+}
+
+TEST_P(NodeSyncTest, ACallThatWasGivenUpChangesNothingWhenItArrivesAfterAll) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const std::string mark = there("SELECT marks FROM node_sync_marks").at(0);
+  const auto switchThere = [&] {
+    const std::string path = there("SELECT 'POST /panel/api/inbounds/setEnable/' || id FROM inbounds").at(0);
+    return test::Ask(node_->Port, path,
+                     fmt::format("{}Content-Type: application/json\r\n{}: {}\r\n", node_->Authorization,
+                                 runtime::MarkHeader, mark),
+                     R"({"enable":false})")
+        .Status;
+  };
+  wire_->Now = Wire::State::CutOff;
+  for (const bool isOn : {false, true})
+    call(*master_, fmt::format("/inbounds/setEnable/{}", far), {{"enable", isOn}});
+  wire_->Now = Wire::State::Sound;
+  sync(id_);
+  EXPECT_EQ(switchThere(), 409);
+  sync(id_);
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds WHERE enable"), ElementsAre("far"));
 }
 
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {

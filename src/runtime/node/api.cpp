@@ -206,6 +206,7 @@ net::Request NodeApi::requestOf(const std::string& method, const NodeBody& body)
   }
   if (!body.State.empty()) request.Headers.push_back({StateHeader, body.State});
   if (!body.Key.empty()) request.Headers.push_back({"Idempotency-Key", body.Key});
+  if (!body.Marks.empty()) request.Headers.push_back({MarkHeader, body.Marks});
   if (supportsZstd_ && body.Text.size() >= worthPacking && body.Text.size() <= LongestPackedBody) {
     request.Headers.push_back({"Content-Encoding", "zstd"});
     request.Body = Compress(body.Text);

@@ -33,6 +33,10 @@ struct NodeBody {
   // Names the change, so that a node makes it once although it is asked again. "" for one that may be made
   // again. Older panels make it each time.
   std::string Key = {};
+
+  // The marks of which the node has one, or "" for a call that does no harm however late it arrives. Once
+  // this panel has left another one, the node refuses the call with ChangedOnNode. Older panels don't.
+  std::string Marks = {};
 };
 
 NodeBody JsonBody(const json::value& value);

@@ -16,7 +16,9 @@ inline constexpr const char* OthersHeader = "X-kor-Others";
 inline constexpr const char* NoClaims = "none";
 
 // In the answer to MasterHeader: the latest mark that this master has left, see store/nodes/sync_marks.h, or
-// NoMark.
+// NoMark. In a request that changes inbounds or clients: the marks of which one was there when it was sent,
+// separated by blanks. If there is another one, the request comes too late, and the answer has the status
+// 409.
 inline constexpr const char* MarkHeader = "X-kor-Mark";
 inline constexpr const char* NoMark = "none";
 

@@ -7,6 +7,7 @@
 #include "store/nodes/pending.h"
 #include "store/nodes/rows.h"
 #include "store/nodes/seen.h"
+#include "store/nodes/sync_marks.h"
 
 namespace runtime {
 
@@ -34,7 +35,8 @@ Result<std::shared_ptr<Remote>> PanelRouter::RemoteFor(std::int64_t nodeId) {
              [this](std::int64_t inboundId) { return store::IdOnNode(database_, inboundId); },
              [this, nodeId](std::int64_t inboundId, const std::string& email) {
                return store::ClientsToTell(database_, nodeId, inboundId, email);
-             });
+             },
+             [this, nodeId] { return store::MarksThere(database_, nodeId); });
 }
 
 Result<PushPlan> PanelRouter::NodePushPlan(const Inbound& inbound) {

@@ -57,6 +57,12 @@ Result<void> Remote::post(const Context& context, const std::string& path, const
   return {};
 }
 
+// A call that was given up may still arrive, even minutes later. By then, the node has another mark.
+Result<NodeJson> Remote::change(const Context& context, const std::string& path, NodeBody body) {
+  body.Marks = TRY(marksThere_());
+  return api_.Post(context, path, body);
+}
+
 // An operator waits for this. So a node that was silent a moment ago is left to its synchronization, which
 // goes on asking.
 Result<void> Remote::tell(const Context& context, const std::string& path, const NodeBody& body) {
@@ -70,7 +76,12 @@ Result<void> Remote::tell(const Context& context, const std::string& path, const
       return {};
     }
   }
-  return post(context, path, body);
+  return change(context, path, body);
+}
+
+// Waits for those that are under way.
+void Remote::awaitChanges() {
+  if (underWay_.try_lock_for(holdPatience)) underWay_.unlock();
 }
 
 Remote::Hold::Hold(Remote& remote, const Context& context) : remote_(remote), context_(context) {
@@ -78,7 +89,7 @@ Remote::Hold::Hold(Remote& remote, const Context& context) : remote_(remote), co
     const LockGuard lock(remote_.mutex_);
     remote_.holder_ = std::this_thread::get_id();
   }
-  if (remote_.underWay_.try_lock_for(holdPatience)) remote_.underWay_.unlock();
+  remote_.awaitChanges();
 }
 
 Remote::Hold::~Hold() {
@@ -143,7 +154,7 @@ Result<void> Remote::PushNew(const Context& context, const Inbound& inbound, con
   ForgetPushed(inbound.Id);
   NodeForm form = InboundForm(inbound, tag);
   form["told"] = TRY(toldWith(inbound));
-  const RawJson answer = TRY(api_.Post(context, "panel/api/inbounds/add", FormBody(form)));
+  const RawJson answer = TRY(change(context, "panel/api/inbounds/add", FormBody(form)));
   const auto added = FromJson<RemoteInboundOption>(answer.Text);
   NotePushed(inbound, added && !added->Tag.empty() ? added->Tag : tag);
   return {};
@@ -170,7 +181,7 @@ Result<bool> Remote::Push(const Context& context, std::int64_t idThere, const In
     const LockGuard lock(mutex_);
     pushed_[inbound.Id] = wanted;  // so that it advances with the changes that wait
   }
-  const auto done = post(context, fmt::format("panel/api/inbounds/update/{}", idThere), body);
+  const auto done = change(context, fmt::format("panel/api/inbounds/update/{}", idThere), std::move(body));
   const LockGuard lock(mutex_);
   refusedStates_[inbound.Id] = !done && done.error().Is(ChangedOnNode) ? seen : "";
   if (done) return true;

@@ -29,13 +29,18 @@ class Remote final : public Runtime {
   using ClientsToTell =
       std::function<Result<store::ToldClients>(std::int64_t inboundId, const std::string& email)>;
 
+  // See store::MarksThere.
+  using MarksThere = std::function<Result<std::string>()>;
+
   // `node` is the stored record, or one that is yet to be stored. The transport must outlive the object.
   Remote(
       ::Node node, const NodeTransport& transport, IdThere idThere = [](auto) { return 0; },
-      ClientsToTell clientsToTell = [](auto, auto&) { return store::ToldClients(); })
+      ClientsToTell clientsToTell = [](auto, auto&) { return store::ToldClients(); },
+      MarksThere marksThere = [] { return ""; })
       : api_(std::move(node), transport),
         idThere_(std::move(idThere)),
-        clientsToTell_(std::move(clientsToTell)) {}
+        clientsToTell_(std::move(clientsToTell)),
+        marksThere_(std::move(marksThere)) {}
 
   // The node's record as it was when this object was made.
   const ::Node& Node() const { return api_.Node; }
@@ -172,13 +177,16 @@ class Remote final : public Runtime {
   Result<void> changeClient(const Context& context, const Inbound& inbound, const std::string& path,
                             const NodeBody& body);
   std::optional<Call> nextWaiting(std::size_t sent);
+  void awaitChanges();
   void forgetAllPushed();
   Result<void> post(const Context& context, const std::string& path, const NodeBody& body = {});
+  Result<NodeJson> change(const Context& context, const std::string& path, NodeBody body);
   Result<void> tell(const Context& context, const std::string& path, const NodeBody& body = {});
 
   NodeApi api_;
   const IdThere idThere_;
   const ClientsToTell clientsToTell_;
+  const MarksThere marksThere_;
 
   std::shared_timed_mutex underWay_;  // shared by changes of single clients and inbounds
 

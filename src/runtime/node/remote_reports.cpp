@@ -240,6 +240,7 @@ Result<std::vector<ClientGlobalTraffic>> Remote::FetchGlobalClientTraffics(const
 
 Result<void> Remote::LeaveMark(const Context& context, const std::string& masterGuid,
                                const std::string& mark) {
+  awaitChanges();  // or those that know only the former mark would come too late
   return post(context, "panel/api/inbounds/mark",
               JsonBody(json::object{{"masterGuid", masterGuid}, {"mark", mark}}));
 }

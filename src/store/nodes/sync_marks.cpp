@@ -48,6 +48,16 @@ Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, s
   return marks.starts_with(outdated) ? "" : std::move(marks);
 }
 
+Result<std::string> MarksThere(db::Handle& handle, std::int64_t nodeId) {
+  const auto marks = TRY(handle.Query<std::string>(
+      fmt::format("SELECT marks FROM node_sync_marks WHERE node_id = ? AND marks <> '' AND "
+                  "marks NOT LIKE '{}%'",
+                  outdated),
+      nodeId));
+  const std::string all = Join(marks, " ");
+  return std::ranges::count(Split(all, ' '), none) ? "" : all;
+}
+
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
                        const std::vector<std::string>& marks) {
   std::vector<std::string> texts = marks;
@@ -83,6 +93,13 @@ Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId) {
 
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid) {
   return find(handle, masterGuid, thisPanel);
+}
+
+Result<bool> HasLatestMark(db::Handle& handle, const std::string& marks) {
+  const auto latest =
+      TRY(handle.Query<std::string>("SELECT marks FROM node_sync_marks WHERE node_id = ?", thisPanel));
+  return std::ranges::any_of(Split(marks, ' '),
+                             [&](const std::string& mark) { return std::ranges::count(latest, mark) > 0; });
 }
 
 Result<void> LeaveMark(Write& write, const std::string& masterGuid, const std::string& mark) {

@@ -31,6 +31,9 @@ std::string NextMark(const std::string& found, UnixMs now);
 // On the master: returns the marks that the node may have, or "" if it knows of none.
 Result<std::string> NotedMarks(db::Handle& handle, const std::string& ownGuid, std::int64_t nodeId);
 
+// On the master: returns the marks of which the node has one, separated by blanks, or "" if it may have none.
+Result<std::string> MarksThere(db::Handle& handle, std::int64_t nodeId);
+
 // On the master: replaces the marks that the node may have, the earliest first. "" stands for a node without
 // any.
 Result<void> NoteMarks(Write& write, const std::string& ownGuid, std::int64_t nodeId,
@@ -53,6 +56,9 @@ Result<void> ForgetOutdatedMarks(Write& write, std::int64_t nodeId);
 
 // On the node: returns the latest mark of this master, or "".
 Result<std::string> MarkOfMaster(db::Handle& handle, const std::string& masterGuid);
+
+// On the node: whether one of these is still the latest mark of a master.
+Result<bool> HasLatestMark(db::Handle& handle, const std::string& marks);
 
 // On the node: replaces the latest mark of this master. A call that comes late, with an earlier one, changes
 // nothing.
