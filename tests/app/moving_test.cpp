@@ -141,6 +141,7 @@ class MovingTest : public test::NodePanelsTest {
     const UnixMs soon = SystemClock() + 5000;
     for (const char* name : {"renewed", "renewed-longer", "renewed-off"}) addClients(name, soon, 30);
     addClient("spreads", {far_[0]});
+    addClient("comes", {local_});
     addClient("again", far_);
     settle(*master_, 2);
     for (const RunningPanel* node : {node_, second_}) use(*node, "again", 30);
@@ -154,6 +155,8 @@ class MovingTest : public test::NodePanelsTest {
 
     addClients("new", now + 9 * day);
     call(*master_, "/clients/spreads/attach", {{"inboundIds", {far_[1]}}});
+    const std::int64_t newInbound = addInbound(*master_, "new", test::FreePort(), ids_[0]);
+    call(*master_, "/clients/comes/attach", {{"inboundIds", {newInbound}}});
     call(*master_, "/clients/del/again", {});
     settle(*master_);
     addClient("again", far_);
@@ -173,6 +176,7 @@ class MovingTest : public test::NodePanelsTest {
       use(*node_, email, 1);
       use(*second_, email, 2);
     }
+    use(*node_, "comes", 3);
     call(*master_, "/clients/bulkDisable", {{"emails", named({"spent-off"})}});
     settle(*master_);
     for (const RunningPanel* panel : {master_, node_, second_}) paid_.push_back(paidAt(*panel));

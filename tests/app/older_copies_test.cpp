@@ -177,20 +177,25 @@ TEST_P(OlderCopiesTest, WhateverHasBecomeOfClientsSinceANodesCopyEachKeepsHisNam
 
 TEST_P(OlderCopiesTest, AMasterThatGoesBackInTimeLearnsFromItsNode) {
   for (const char* email : {"ann", "old"}) addClient(*master_, far_, email);
+  addClient(*master_, addInbound(*master_, "here", test::FreePort()), "eve");
   syncOften(*master_, id_);
   keepCopy(*master_);
   addClient(*master_, far_, "bob");
+  const std::int64_t late = addInbound(*master_, "late", test::FreePort(), id_);
+  call(*master_, "/clients/eve/attach", {{"inboundIds", {late}}});
   change(*master_, "ann", 700);
   call(*master_, "/clients/del/old", {});
+  syncOften(*master_, id_);
   use(*node_, "ann", 50);
   use(*node_, "bob", 7);
+  use(*node_, "eve", 9);
   syncOften(*master_, id_);
 
   goBack(*master_);
   addClient(*master_, far_, "new");  // before anybody has noticed
   syncOften(*master_, id_);
-  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 50", "bob 100 7", "new 100 0"));
-  EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 50", "bob 100 7", "new 100 0"));
+  EXPECT_THAT(clientsOf(*master_), ElementsAre("ann 700 50", "bob 100 7", "eve 100 9", "new 100 0"));
+  EXPECT_THAT(clientsOf(*node_), ElementsAre("ann 700 50", "bob 100 7", "eve 100 9", "new 100 0"));
 }
 
 TEST_P(OlderCopiesTest, AMasterThatHasImportedABackupBringsANodeWithAnOlderCopyUpToDate) {

@@ -159,6 +159,7 @@ Result<void> Copies::useOutdatedMarks(const Context& context, const Node& node, 
   const auto outdated = TRY(store::FindOutdatedMarks(sources_.Database, node.Id));
   if (!outdated) return {};
   const auto& [masterGuid, marks, isKnownHere] = *outdated;
+  report.MayBeForOlderCopy = true;
   report.IsForOlderCopy = isKnownHere;
   report.IsAddedAnew &= report.Mark->ends_with(addedAnew);
   const std::string found = masterGuid == guid ? *report.Mark : TRY(remote.FetchMark(context, masterGuid));

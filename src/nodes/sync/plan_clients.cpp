@@ -229,14 +229,15 @@ bool ClientPlanner::isByOtherCalendar(const ReportedClient& reported) const {
 }
 
 // Whether the node has got the client from this panel since the last look. The ids of its rows only grow.
-// What a client has used on inbounds of the node's own isn't this panel's business. Whom somebody else has
-// put on the node may have been imported there, with what he has used here: nodes too old for marks don't
-// tell.
+// What a client has used on inbounds of the node's own isn't this panel's business, but an older copy of its
+// database may lack its inbounds. Whom somebody else has put on the node may have been imported there, with
+// what he has used here: nodes too old for marks don't tell.
 bool ClientPlanner::isNewThere(const ReportedClient& reported, const InboundRow* home) const {
   const bool tellsImports = report_.Mark.has_value();
   const bool isClear = tellsImports || report_.MayKnowMore || here_.HasClient(reported.Row.Email);
-  return latestRow_ && reported.Row.Id > *latestRow_ && !report_.IsAddedAnew &&
-         (reported.Known || (home && isClear)) && !report_.OthersClients.contains(reported.EmailThere);
+  const bool isNewRow = latestRow_ && reported.Row.Id > *latestRow_ && !report_.IsAddedAnew;
+  return isNewRow && !report_.OthersClients.contains(reported.EmailThere) &&
+         (reported.Known || ((home || report_.MayBeForOlderCopy) && isClear));
 }
 
 // What was charged for this node before the reset doesn't count any more.

@@ -45,6 +45,7 @@ struct TrafficSnapshot {
   bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before
   bool IsAddedAnew = false;  // the node was this panel's before; what its clients had used was charged then
   bool IsForOlderCopy = false;  // this panel knows that it has one; see store::HasSameClient
+  bool MayBeForOlderCopy = false;  // also if only the node says that this panel has one
 };
 
 // The paths of the certificate that a panel's listener uses. They are files on that panel's machine.
