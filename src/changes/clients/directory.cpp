@@ -6,6 +6,7 @@
 #include "db/record.h"
 #include "model/clients/dates.h"
 #include "store/clients/deletion.h"
+#include "store/directory/names.h"
 #include "store/directory/rows.h"
 #include "store/traffic/ips.h"
 #include "store/traffic/rows.h"
@@ -47,8 +48,12 @@ Result<Joiner> Directory::Create(ClientCreatePayload payload, Sender sender, std
       return FailAt({"inboundIds", "required"}, "at least one inbound is required\n");
     TRY(TRY(Targets::Find(database_, payload.InboundIds)).CheckGiven(payload.InboundIds, client));
     const auto turn = locks_.LockClients({client.Email});
-    if (sender == Sender::Master)
+    if (sender == Sender::Master) {
       TRY(writer_.Run([&](store::Write& write) { return store::MakeWayFor(write, {client}); }));
+      // Until the master has heard of his other name, there would be two of him.
+      if (TRY(store::ClientNames::Find(database_, {}, {client.SubID})).HasUnderOtherEmail(client))
+        return Fail("{} has another email here\n", client.Email);
+    }
 
     payload.InboundIds = EachOnce(payload.InboundIds);
     std::vector<Joiner> joiners{{.Wish = std::move(payload), .Named = std::move(named)}};

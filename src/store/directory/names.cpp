@@ -34,6 +34,14 @@ const ClientRecord* ClientNames::HolderOf(const std::string& email) const {
   return &(exact == end ? begin : exact)->second;
 }
 
+bool ClientNames::HasUnderOtherEmail(const Client& client) const {
+  const auto [begin, end] = subIds_.equal_range(client.SubID);
+  return client.CreatedAt && std::any_of(begin, end, [&](const auto& other) {
+           const ClientRecord* holder = HolderOf(other.second);
+           return holder->CreatedAt == client.CreatedAt && holder->Email != client.Email;
+         });
+}
+
 bool ClientNames::IsSubIdOfOthers(const std::string& subId, const std::string& email) const {
   const auto [begin, end] = subIds_.equal_range(subId);
   return std::any_of(begin, end, [&](const auto& holder) { return holder.second != FoldedEmail(email); });

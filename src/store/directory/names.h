@@ -22,6 +22,9 @@ class ClientNames {
   // Returns the client with exactly this email, else one that has it in another letter case, else null.
   const ClientRecord* HolderOf(const std::string& email) const;
 
+  // Whether this client is stored under another email.
+  bool HasUnderOtherEmail(const Client& client) const;
+
   // Whether a client other than `email` has the subscription id.
   bool IsSubIdOfOthers(const std::string& subId, const std::string& email) const;
 
