@@ -111,9 +111,7 @@ Result<void> ClientResets::UpdateClientTrafficByEmail(const std::string& email,
                                                       std::optional<std::int64_t> down) {
   const auto update = [&](store::Write& write) -> Result<void> {
     TRY(store::UpdateClientTrafficByEmail(write, email, up, down));
-    // The proxies know only their own count; the charge knows this one.
-    write.AfterCommit([&] { hooks_.ResetMtprotoQuotas({email}); });
-    return {};
+    return resetElsewhere(write, hooks_, {email});  // the others know only their own counts
   };
   return Wrap(change({email}, update), "Error updating ClientTraffic with email {}", email);
 }
