@@ -8,6 +8,11 @@
 #include "web/http.h"
 
 namespace test {
+namespace {
+
+std::string callOf(const std::string& request) { return request.substr(0, request.find(" HTTP/")); }
+
+}  // namespace
 
 // Wire ------------------------------------------------------------------------------------------------------
 
@@ -18,12 +23,13 @@ void Wire::serve(Peer& peer) {
   while (const auto request = peer.ReadRequest()) {
     const State state = stateForNext();
     if (state == State::CutOff) return;
-    const std::string call = request->substr(0, request->find(" HTTP/"));
+    const std::string call = callOf(*request);
     const bool isPush = call.starts_with("POST") && !call.contains("nlines") &&
                         !call.contains("lastOnline") && !call.contains("activeInbounds") &&
                         !call.contains("lientIps") && !call.contains("pushClientTraffics");
     if (isPush) {
       const std::lock_guard lock(mutex_);
+      if (state == State::HoldsChanges) return held_.push_back(*request);
       pushes_.push_back(call);
     }
     line.Send(*request);
@@ -37,6 +43,26 @@ void Wire::serve(Peer& peer) {
     if (!answer.Status || (isPush && state == State::LosesAnswers)) return;
     send(peer, answer.Head + answer.Body);
   }
+}
+
+std::vector<std::string> Wire::DeliverHeld() {
+  std::vector<std::string> held, calls;
+  {
+    const std::lock_guard lock(mutex_);
+    held.swap(held_);
+  }
+  for (const std::string& request : held) {
+    Line line(port_);
+    line.Send(request);
+    line.ReadAnswer();
+    calls.push_back(callOf(request));
+  }
+  return calls;
+}
+
+bool Wire::HoldsAny() {
+  const std::lock_guard lock(mutex_);
+  return !held_.empty();
 }
 
 void Wire::FailAfter(int requests, State next) {

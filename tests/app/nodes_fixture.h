@@ -15,11 +15,16 @@ class Wire {
     Sound,
     CutOff,  // every connection is closed
     LosesAnswers,  // changes are made, but nobody hears of it
+    HoldsChanges,  // until DeliverHeld, when their callers have given up long ago
   };
   std::atomic<State> Now = State::Sound;
 
   // Passes on that many more requests before the state becomes `next`.
   void FailAfter(int requests, State next);
+
+  // Makes the changes that are held, in their order, and returns their calls.
+  std::vector<std::string> DeliverHeld();
+  bool HoldsAny();
 
   std::atomic<std::size_t> BytesPerSecond = 0;  // of the answers; 0 for no limit
   std::atomic<bool> HidesClock = false;  // of the panel, which then passes for right
@@ -40,6 +45,7 @@ class Wire {
   const std::uint16_t port_;
   std::mutex mutex_;
   std::vector<std::string> pushes_;
+  std::vector<std::string> held_;  // whole requests
   std::optional<int> left_;  // requests until the line fails
   State next_ = State::Sound;
   SmallServer server_;
