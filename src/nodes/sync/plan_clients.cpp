@@ -32,7 +32,7 @@ class ClientPlanner {
  public:
   ClientPlanner(const MergeContext& context, const runtime::TrafficSnapshot& report, const ClientsView& view,
                 MergePlan& plan)
-      : context_(context), report_(report), view_(view), there_(plan.There), here_(plan.Here) {
+      : context_(context), report_(report), view_(view), merge_(plan), there_(plan.There), here_(plan.Here) {
     for (const NodePendingReset& reset : here_.Resets) resets_.insert(reset.Email);
     dropMadeResets();
     for (const auto& [client, email] : here_.Clients)
@@ -83,13 +83,15 @@ class ClientPlanner {
   }
   std::string endThere(const ClientTraffic& reported, const ClientTraffic& row) const;
   bool isLeftToNode(const ClientTraffic& row) const;
-  void follow(const ClientTraffic& there, bool hasUsed, ClientTraffic& row);
+  bool waitedThere(const InboundRow& home, const ClientTraffic& there);
+  void follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed, ClientTraffic& row);
   void setBaseline(const ReportedClient& reported);
   void save(const NodeClientTraffic& known, NodeClientTraffic next);
 
   const MergeContext& context_;
   const runtime::TrafficSnapshot& report_;
   const ClientsView& view_;
+  const MergePlan& merge_;
   const NodeReport& there_;
   StoredNode& here_;
   ClientsPlan plan_;
@@ -97,6 +99,7 @@ class ClientPlanner {
   std::unordered_set<std::string_view> resets_;  // clients whose reset the report may lack
   std::unordered_set<std::string_view> resetThere_;  // those whose reset is void
   std::optional<std::int64_t> latestRow_;  // the highest id of the node's rows as of the last look
+  std::map<std::int64_t, SettingsDocument> seen_;  // see SettingsSeen; by inbound id, as far as needed
 };
 
 // Whom the node has reset by itself after a reset was due here pays for all that he has used since. An older
@@ -171,7 +174,7 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   if (isFollowed && isReset(there, *baseline) && !isByOtherCalendar(reported))
     return takeReset(reported, row);
   const bool hasUsed = addGrowth(there, chargedBefore(reported, home), row);
-  if (isFollowed) follow(there, hasUsed, row);
+  if (isFollowed) follow(there, *home, hasUsed, row);
   setBaseline(reported);
 }
 
@@ -308,6 +311,14 @@ void ClientPlanner::startHere(ClientTraffic& row) {
   plan_.Started.push_back({.Email = row.Email, .ExpiryTime = row.ExpiryTime});
 }
 
+// Whether the node had this time of his when last seen. What he had used before that doesn't begin it.
+bool ClientPlanner::waitedThere(const InboundRow& home, const ClientTraffic& there) {
+  auto seen = seen_.find(home.Id);
+  if (seen == seen_.end()) seen = seen_.emplace(home.Id, SettingsSeen(home, merge_)).first;
+  const json::object* entry = seen->second.FindClient(there.Email);
+  return entry && IntegerOf(At(*entry, "expiryTime")) == there.ExpiryTime;
+}
+
 // Returns by which limit the node has ended the client, or "". A node that disables a client within its
 // limits is behind this panel, which may have raised them.
 std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraffic& row) const {
@@ -318,8 +329,9 @@ std::string ClientPlanner::endThere(const ClientTraffic& there, const ClientTraf
 
 // Takes over that he has ended, and begins his time if the node hasn't. What has changed there of his terms
 // is taken over already.
-void ClientPlanner::follow(const ClientTraffic& there, bool hasUsed, ClientTraffic& row) {
-  if (row.ExpiryTime < 0 && there.ExpiryTime < 0 && hasUsed) startHere(row);
+void ClientPlanner::follow(const ClientTraffic& there, const InboundRow& home, bool hasUsed,
+                           ClientTraffic& row) {
+  if (row.ExpiryTime < 0 && there.ExpiryTime < 0 && hasUsed && waitedThere(home, there)) startHere(row);
   std::string end = here_.IsShared(row.Email) ? "" : endThere(there, row);
   if (end.empty() || !row.Enable) return;
   row.Enable = false;

@@ -290,6 +290,18 @@ TEST_P(MergedClientsTest, ATimeThatANodeDoesntBeginBeginsHere) {
   EXPECT_TRUE(IsDirty()) << "the node must hear of it";
 }
 
+TEST_P(MergedClientsTest, WhatSomebodyHasUsedBeforeHisNodeGotHisNewTimeDoesNotBeginIt) {
+  const auto expiryAfter = [&](std::int64_t up, UnixMs expiry, UnixMs changedAt) {
+    const There ann{.Email = "ann", .Up = up, .Expiry = expiry, .ChangedAt = changedAt};
+    EXPECT_EQ(Merge({Reported("web", 443, {ann})}), "");
+    return Column("SELECT expiry_time FROM client_traffics");
+  };
+  EXPECT_EQ(expiryAfter(1, Now + Day, Now - 20), std::to_string(Now + Day));
+  ChangeHere("ann", {{"expiryTime", -30 * Day}, {"updated_at", Now - 10}});
+  EXPECT_EQ(expiryAfter(5, -30 * Day, Now - 10), std::to_string(-30 * Day));
+  EXPECT_EQ(expiryAfter(9, -30 * Day, Now - 10), std::to_string(Now + 30 * Day));
+}
+
 TEST_P(MergedClientsTest, AResetByAnotherMasterCountsHereToo) {
   EXPECT_EQ(Merge({Reported("web", 443, {{"ann", 400, 0, true, 500}, {"bob", 500, 0, false, 500}})}), "");
   Clean();
