@@ -1039,6 +1039,24 @@ TEST_P(NodeSyncTest, WhoeverComesBackToANodePaysOnceAndGetsAllThatHeHasPaidFor) 
   }
 }
 
+TEST_P(NodeSyncTest, ANodeThatIsAddedAnewEndsNobodyByWhatNobodyPaysFor) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  call(*master_, "/clients/add",
+       {{"client", {{"email", "ann"}, {"enable", true}, {"totalGB", 100}}}, {"inboundIds", {far}}});
+  for (int i = 0; i < 2; ++i) sync(id_);
+  undisturbed(id_, [&] {
+    use(*node_, "ann", 90, 0);
+    call(*master_, fmt::format("/inbounds/del/{}", far), {});
+    EXPECT_TRUE(master().Nodes.Registry.Delete(id_));
+  });
+  id_ = connect(request(*node_, wire_->Port()));
+  for (int i = 0; i < 3; ++i) sync(id_);
+  use(*node_, "ann", 50, 0);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  EXPECT_EQ(row("ann"), "50/0");
+  EXPECT_THAT(there("SELECT email FROM client_traffics WHERE enable"), ElementsAre("ann"));
+}
+
 TEST_P(NodeSyncTest, WhoIsDeletedWithoutHisTrafficGoesOnWithItWhenHeIsAddedAgain) {
   const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
   json::array many;  // too many to be deleted one by one on the node
@@ -1106,7 +1124,14 @@ TEST_P(NodeSyncTest, AnInboundThatIsLeftToItsNodeIsChargedUntilItIsDeletedHereAn
   for (int i = 0; i < 3; ++i) sync(id_);
   EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds"), IsEmpty());
-  EXPECT_TRUE(master().Nodes.Registry.Delete(id_));
+
+  // When it is selected again, it comes back with its clients.
+  partly.InboundTags = {"web"};
+  ASSERT_TRUE(master().Nodes.Setup.Update(Context(), id_, partly));
+  for (int i = 0; i < 3; ++i) sync(id_);
+  EXPECT_THAT(there("SELECT tag FROM inbounds"), ElementsAre("web"));
+  EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds"), ElementsAre("web"));
+  EXPECT_EQ(row("ann"), "200/0");
 }
 
 TEST_P(NodeSyncTest, APanelIsOneNodeOnly) {

@@ -99,7 +99,7 @@ class InboundPlanner {
   std::set<std::string_view> findUnknown(const InboundRow& row) const;
   void takeFields(const InboundRow& row, const std::set<std::string_view>& unknown, Inbound& next);
   void planVanished();
-  void forgetLost();
+  void forgetLost(const Selection& selection);
   void planRecovery(const Selection& selection);
 
   db::Handle& handle_;
@@ -483,10 +483,13 @@ void InboundPlanner::takeFields(const InboundRow& row, const std::set<std::strin
 }
 
 // A node that has no inbounds at all has lost them, and none was deleted there. So what was seen of them is
-// forgotten: as if they were new, it also gets those that it still lacks when it has others again.
-void InboundPlanner::forgetLost() {
+// forgotten: as if they were new, it also gets those that it still lacks when it has others again. So are
+// those that were deleted here and left to the node, or they would be deleted there as soon as they are
+// selected again.
+void InboundPlanner::forgetLost(const Selection& selection) {
   for (const SeenInbound& seen : here_.Seen)
-    if (std::ranges::find(here_.Inbounds, seen.InboundId, &Inbound::Id) != here_.Inbounds.end())
+    if (std::ranges::find(here_.Inbounds, seen.InboundId, &Inbound::Id) != here_.Inbounds.end() ||
+        !selection.Manages(seen.Tag))
       plan_.Unseen.push_back(seen.InboundId);
 }
 
@@ -503,9 +506,9 @@ void InboundPlanner::planRecovery(const Selection& selection) {
 
 // Stored inbounds that the node has no more. One that is disabled here may be missing there.
 void InboundPlanner::planVanished() {
-  if (rows_.empty()) forgetLost();
-  if (view_.MayBeBehind) return;
   const Selection selection(here_.Node);
+  if (rows_.empty()) forgetLost(selection);
+  if (view_.MayBeBehind) return;
   if (rows_.empty()) return planRecovery(selection);
   const auto isMissing = [this](std::int64_t id) {
     return !context_.IsPending(id) && std::ranges::find(rows_, id, &InboundRow::Id) == rows_.end();

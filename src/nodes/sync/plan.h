@@ -36,7 +36,7 @@ struct ClientsPlan {
   std::vector<NodeClientTraffic> Seen;  // as the node has them
   std::vector<NodeClientTraffic> Gone;  // whom it has no more, or under another email
   std::vector<NodePendingReset> Void;  // resets that the node need not make any more
-  std::vector<std::string> Unreset;  // clients who were reset while the node was none of this panel's
+  std::vector<std::string> Unreset;  // clients whom the node counts more than this panel
 
   bool IsEmpty() const;
   bool OnlyCounts() const;

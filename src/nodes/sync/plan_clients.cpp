@@ -178,11 +178,13 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
   setBaseline(reported);
 }
 
-// Whether the client was reset while the node was none of this panel's, and it has gone on with what he had
-// used there before.
+// Whether the node would end the client by what he doesn't pay for, as he was reset or has used it while the
+// node was none of this panel's.
 bool ClientPlanner::lacksReset(const ReportedClient& reported, const ClientTraffic& row) const {
+  const ClientTraffic& there = reported.Row;
   const bool isFirstReport = !reported.Known || !reported.Known->Row.RowId;
-  return report_.IsAddedAnew && isFirstReport && row.LastReset > reported.Row.LastReset + clockTolerance;
+  return report_.IsAddedAnew && isFirstReport &&
+         store::UsedTraffic(there.Up, there.Down) > store::UsedTraffic(row.Up, row.Down);
 }
 
 // Returns null if his node has yet to make a reset, or has never reported him.
