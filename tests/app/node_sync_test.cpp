@@ -948,6 +948,26 @@ TEST_P(NodeSyncTest, ACallThatWasGivenUpChangesNothingWhenItArrivesAfterAll) {
   EXPECT_THAT(column(*master_, "SELECT tag FROM inbounds WHERE enable"), ElementsAre("far"));
 }
 
+// The first switch reaches the node just after it has reported, and the second is made before that is heard.
+TEST_P(NodeSyncTest, AnInboundThatIsSwitchedBackWhileAReportIsOnItsWayStaysSo) {
+  const std::int64_t far = addInbound(*master_, "far", test::FreePort(), id_);
+  for (int i = 0; i < 2; ++i) sync(id_);
+  const auto switchHere = [&](bool isOn) {
+    call(*master_, fmt::format("/inbounds/setEnable/{}", far), {{"enable", isOn}});
+  };
+  std::atomic<bool> isFirst = true;
+  wire_->Reported = [&] {
+    if (!isFirst.exchange(false)) return;
+    switchHere(false);
+    wire_->Now = Wire::State::CutOff;
+    switchHere(true);
+    wire_->Now = Wire::State::Sound;
+  };
+  for (int i = 0; i < 4; ++i) sync(id_);
+  for (const RunningPanel* panel : {master_, node_})
+    EXPECT_THAT(column(*panel, "SELECT tag FROM inbounds WHERE enable"), ElementsAre("far"));
+}
+
 TEST_P(NodeSyncTest, WhatClientsUseBeforeTheirFirstReportIsCharged) {
   const std::int64_t web = addInbound(*master_, "web", test::FreePort(), id_);
   const std::int64_t own = addInbound(*node_, "own", test::FreePort());

@@ -194,10 +194,12 @@ NodeSync::Progress NodeSync::merge(const Context& context, const Node& node, run
                                    const PushState& pushed, Outcome& outcome) {
   logged("begin after the resets of", node,
          store::CountFromMadeResets(sources_.Database, sources_.Writer, node.Id));
-  sources_.States.Ask(node.Id, clock_());
+  const UnixMs askedAt = clock_();
+  sources_.States.Ask(node.Id, askedAt);
   auto snapshot = fetch(context, node, remote);
   if (!snapshot) sources_.States.Failed(node.Id, snapshot.error().Text, !remote.IsSilent());
   if (!logged("fetch from", node, snapshot)) return Progress::NoAnswer;
+  snapshot->AskedAt = askedAt;
   const auto fits = sources_.Copies.Check(runtime::Hurried(context, snapshot->Room), node, remote, *snapshot);
   if (!fits) sources_.States.Failed(node.Id, fits.error().Text);
   if (!logged("use the report of", node, fits)) return Progress::NoAnswer;

@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "base/json/copy_fields.h"
+#include "base/json/json_members.h"
 #include "base/maps.h"
 #include "base/text/text.h"
 #include "base/time/time.h"
@@ -92,6 +93,7 @@ class InboundPlanner {
   bool isHadElsewhere(const Inbound& reported) const;
   void noteOtherCounts(const InboundRow& row);
   bool rebase(InboundRow& row) const;
+  void keepSwitch(const InboundRow& row, SeenInbound& next) const;
   void noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown);
 
   Result<void> planInbound(InboundRow& row);
@@ -395,9 +397,23 @@ bool InboundPlanner::rebase(InboundRow& row) const {
   return true;
 }
 
+// Whoever switches an inbound back may do so while the node has yet to get the first switch. A report that
+// was asked for before doesn't show then that the node agrees, so what store::NoteEdit has noted stays.
+void InboundPlanner::keepSwitch(const InboundRow& row, SeenInbound& next) const {
+  const bool isLatest = !here_.Node.ConfigDirty || here_.Node.ConfigDirtyAt < report_.AskedAt;
+  if (isLatest || !row.Seen || row.Here->Enable != row.There->Enable) return;
+  const auto before = ParseJsonObject(row.Seen->Form);
+  const bool isNoted = before && before->contains("enable") && At(*before, "enable") != row.Here->Enable;
+  auto form = isNoted ? ParseJsonObject(next.Form) : Fail("nothing is pending");
+  if (!form) return;
+  (*form)["enable"] = !row.Here->Enable;
+  next.Form = CompactJson(*form);
+}
+
 void InboundPlanner::noteSeen(const InboundRow& row, const std::set<std::string_view>& unknown) {
   SeenInbound next = AsSeen(context_.NodeId, *row.There, *row.Here);
   next.Form = withoutKeys(std::move(next.Form), unknown);
+  keepSwitch(row, next);
   const SeenInbound* seen = row.Seen;
   if (!seen) return plan_.Seen.push_back(std::move(next));
   const std::string& tag = row.There->Tag;
@@ -537,6 +553,9 @@ Result<bool> isUntouched(store::Write& write, const MergePlan& plan) {
     const auto now = store::GetInbound(write, next.Id);
     if (!now || !isAlike(*now, *std::ranges::find(plan.Here.Inbounds, next.Id, &Inbound::Id))) return false;
   }
+  const auto forms = TRY(store::SeenForms(write, plan.Here.Node.Id));
+  for (const SeenInbound& seen : plan.Here.Seen)
+    if (ValueIn(forms, seen.InboundId) != seen.Form) return false;
   std::unordered_set<std::int64_t> ids;
   for (const NodeClientTraffic& client : plan.Clients.Seen) ids.insert(client.Id);
   if (ids.contains(0)) return false;  // somebody else may be noted under his name by now

@@ -40,6 +40,7 @@ struct TrafficSnapshot {
   ListsByGuid ActiveInboundTree;  // tags
 
   // For the synchronization to fill in.
+  UnixMs AskedAt = 0;  // whatever was changed here since then may be missing
   std::vector<HostGroup> HostGroups;
   std::unordered_set<std::string> OthersClients;  // emails on inbounds that this panel doesn't manage
   bool MayKnowMore = false;  // than this panel, as nothing is known of what the node had before

@@ -37,6 +37,11 @@ Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t n
   return db::Find<SeenInbound>(handle, "WHERE node_id = ?", nodeId);
 }
 
+Result<std::map<std::int64_t, std::string>> SeenForms(db::Handle& handle, std::int64_t nodeId) {
+  return handle.QueryAs<std::map<std::int64_t, std::string>>(
+      "SELECT inbound_id, form FROM node_seen_inbounds WHERE node_id = ?", nodeId);
+}
+
 Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId) {
   const auto ids = TRY(
       handle.Query<std::int64_t>("SELECT id_there FROM node_seen_inbounds WHERE inbound_id = ?", inboundId));

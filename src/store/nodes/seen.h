@@ -13,6 +13,9 @@ namespace store {
 
 Result<std::vector<SeenInbound>> SeenInbounds(db::Handle& handle, std::int64_t nodeId);
 
+// Returns their forms by the ids of the inbounds here.
+Result<std::map<std::int64_t, std::string>> SeenForms(db::Handle& handle, std::int64_t nodeId);
+
 // Returns the id that its node gives the inbound, or 0 if the node hasn't reported it yet.
 Result<std::int64_t> IdOnNode(db::Handle& handle, std::int64_t inboundId);
 
