@@ -179,11 +179,12 @@ void ClientPlanner::planKnown(const ReportedClient& reported, ClientTraffic& row
 }
 
 // Whether the node would end the client by what he doesn't pay for, as he was reset or has used it while the
-// node was none of this panel's.
+// node was none of this panel's. Whoever is also on the node's own inbounds is left alone, as a reset would
+// count there, too.
 bool ClientPlanner::lacksReset(const ReportedClient& reported, const ClientTraffic& row) const {
   const ClientTraffic& there = reported.Row;
   const bool isFirstReport = !reported.Known || !reported.Known->Row.RowId;
-  return report_.IsAddedAnew && isFirstReport &&
+  return report_.IsAddedAnew && isFirstReport && !report_.OthersClients.contains(reported.EmailThere) &&
          store::UsedTraffic(there.Up, there.Down) > store::UsedTraffic(row.Up, row.Down);
 }
 
