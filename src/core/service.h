@@ -77,9 +77,9 @@ class XrayService {
   //
   // An inbound that doesn't run yet and can't start is left out, which is no failure. If anything else
   // wouldn't start, the call fails and the configuration is held back: a running core keeps the one that it
-  // has, and one that is down is started with the last template that ran, or with the default one while a
-  // file is on its way. Each serves only the clients that are still stored and enabled. PayDebts keeps trying
-  // the whole configuration.
+  // has, and one that is down is started without the lists that it waits for, or with the last template that
+  // ran. Each serves only the clients that are still stored and enabled. PayDebts keeps trying the whole
+  // configuration.
   Result<void> RestartXray(Force force);
 
   // For somebody who has stored something and waits for the outcome: like RestartXray(Force::No), but a core

@@ -3,10 +3,10 @@
 #include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "core/config/bind_conflicts.h"
+#include "core/geodata/missing_lists.h"
 #include "core/program/executable.h"
 #include "core/program/log_section.h"
 #include "core/trial/start.h"
-#include "model/panel/xray_template.h"
 #include "net/listen_trial.h"
 
 namespace core {
@@ -181,13 +181,14 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
                                                 const Error& failure) {
   sources_.Troubles.SetFailure(failure.Text);
   const bool isOnItsWay = hooks_.IsOnItsWay(failure.Text);
-  std::vector<std::string> templates = {ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("")};
-  if (isOnItsWay) templates.emplace_back(DefaultXrayTemplate);
-  for (const std::string& text : templates) {
-    if (!IsDown() || text.empty() || (stored && stored->Template == text)) continue;
-    Result<Config> other = hooks_.GetConfigWith(text);
-    if (!other || !StartWhatCan(planning, *std::move(other)) || !stored || isOnItsWay) continue;
-    if (TestWhole(sources_.Loader, *stored)) planning->Unstartable = {stored->Template, failure.Text};
+  if (stored && isOnItsWay)
+    std::ignore = StartWhatCan(planning, WithEmptyLists(*stored, GeodataFolder(sources_.Environment)));
+  const std::string lastTemplate = ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("");
+  if (IsDown() && !lastTemplate.empty() && (!stored || stored->Template != lastTemplate)) {
+    Result<Config> other = hooks_.GetConfigWith(lastTemplate);
+    const bool runs = other && StartWhatCan(planning, *std::move(other));
+    if (runs && stored && !isOnItsWay && TestWhole(sources_.Loader, *stored))
+      planning->Unstartable = {stored->Template, failure.Text};
   }
   if (IsDown() && !stored)
     if (Result<Config> last = sources_.LastServed.Read())

@@ -7,11 +7,14 @@
 #include "api/frame/hub.h"
 #include "app/open_page.h"
 #include "app/panel_fixture.h"
+#include "base/files/files.h"
 #include "base/logging/logger.h"
 #include "core/program/executable.h"
 #include "host/upkeep/mirror_fixture.h"
 #include "model/panel/xray_template.h"
+#include "net/http_client.h"
 #include "support/json.h"
+#include "support/ports.h"
 #include "support/standin_core.h"
 #include "wiring/notify.h"
 
@@ -52,21 +55,29 @@ TEST_P(JobsTest, ACoreThatHasJustStartedLacksNothing) {
 }
 
 // After a move, the core is installed beside a database whose rules need more than it brings.
-TEST_P(JobsTest, ARuleWhoseListIsMissingHoldsNobodyUpUntilTheListIsFetched) {
+TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) {
   test::Mirror mirror;
   auto variables = FreshVariables();
   const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
   variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host;
-  app::Panel& panel = *StartPanel(variables).Panel;
+  test::RunningPanel& running = StartPanel(variables);
+  app::Panel& panel = *running.Panel;
   core::XrayService& xray = panel.Wings.Core.Xray;
-  const auto moveWith = [&](const std::string& list) -> bool {
+  const std::uint16_t port = test::FreePort();
+  running.Post("/inbounds/add",
+               {{"protocol", "mixed"}, {"port", port}, {"enable", true}, {"settings", {{"auth", "noauth"}}}});
+  ASSERT_TRUE(panel.Wings.Storage.Settings.SetString("panelOutbound", "abroad"));
+  const std::string lastTemplate = core::GetLastTemplatePath(panel.Wings.Storage.Environment);
+  const auto moveWith = [&](const std::string& list, const char* ranBefore) -> bool {
     json::value config = test::Json(DefaultXrayTemplate);
+    json::array& outbounds = config.at("outbounds").as_array();
+    outbounds.insert(outbounds.begin(), json::object{{"tag", "abroad"}, {"protocol", "freedom"}});
     config.at_pointer("/routing/rules")
         .as_array()
-        .push_back({{"type", "field"}, {"ip", json::array{list}}, {"outboundTag", "blocked"}});
+        .push_back({{"type", "field"}, {"ip", json::array{list}}, {"outboundTag", "direct"}});
     EXPECT_TRUE(panel.Wings.Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
     std::ignore = xray.StopXray();
-    std::filesystem::remove(core::GetLastTemplatePath(panel.Wings.Storage.Environment));
+    EXPECT_TRUE(WriteFile(lastTemplate, ranBefore, 0600));
     return panel.Wings.Upkeep.InstalledCore.Restart().has_value();  // as after an install and an import
   };
   api::Hub hub(panel.Wings.Storage.Now);
@@ -75,13 +86,25 @@ TEST_P(JobsTest, ARuleWhoseListIsMissingHoldsNobodyUpUntilTheListIsFetched) {
     for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
       if (job.Name == "missing geofile") job.Run(Context());
   };
+  const auto waysSinceTheLastTime = [&] {
+    const core::CoreTraffic news = xray.GetXrayTraffic().value();
+    std::set<std::string> tags;
+    for (const core::Traffic& traffic : news.Tags)
+      if (traffic.IsOutbound && traffic.Down > 0) tags.insert(traffic.Tag);
+    return tags;
+  };
 
-  EXPECT_FALSE(moveWith("ext:mine.dat:ir"));  // which nobody can fetch
+  EXPECT_FALSE(moveWith("ext:mine.dat:ir", ""));  // which nobody can fetch
   EXPECT_FALSE(xray.IsXrayRunning());
-  EXPECT_TRUE(moveWith("ext:geoip_IR.dat:ir"));
+  EXPECT_TRUE(moveWith("ext:geoip_IR.dat:ir", DefaultXrayTemplate));
   EXPECT_TRUE(xray.IsXrayRunning());
+  const std::string proxy = fmt::format("socks5://127.0.0.1:{}", port);
+  EXPECT_TRUE(net::HttpClient().Send({}, {.Url = mirror.Options().Host, .Proxy = proxy}));
+  EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
   fetch();
+  EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
   EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
+  EXPECT_EQ(ReadFile(lastTemplate).value(), DefaultXrayTemplate);
   mirror.PublishGeofile("Chocolate4U/Iran-v2ray-rules", "geoip.dat", "\n\2ir");
   fetch();
   EXPECT_EQ(xray.GetHeldBackConfig(), "");
