@@ -167,7 +167,8 @@ Result<void> Starter::StartWithoutCulprits(const Planning& planning, Config next
     leaveOut(next, std::move(refused), leftOut);
     started = Replace(planning, next);
   };
-  const auto isRefused = [&] { return !started && IsDown(); };
+  // No inbound is to blame for a list that is on its way.
+  const auto isRefused = [&] { return !started && IsDown() && !hooks_.IsOnItsWay(started.error().Text); };
   if (isRefused() && leaveOutMetrics(next, leftOut)) started = Replace(planning, next);
   if (isRefused()) retryWithout(FindRefusedInbounds(sources_.Loader, next, next.InboundConfigs));
   if (isRefused())

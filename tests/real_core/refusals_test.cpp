@@ -118,6 +118,37 @@ TEST_P(RefusalsTest, ADeletedCertificateCostsOnlyItsInboundAndOnlyAtAStart) {
   EXPECT_TRUE(download.IsAlive());
 }
 
+// The core takes what stands in for a missing list, wherever one may be named.
+TEST_P(RefusalsTest, UntilAListIsThereClientsLeaveByTheirOwnWay) {
+  const json::object inbound = AddInbound("vless");
+  const test::ClientApp ann(AddClient(inbound, "ann"));
+  LeadToVpn(FindText(inbound, "tag"));
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Database.Execute(
+      "UPDATE inbounds SET sniffing = ?",
+      R"({"enabled": true, "domainsExcluded": ["ext:geosite_IR.dat:ir"]})"));
+  RestartPanel();
+  EXPECT_TRUE(ann.Download());
+
+  json::value config = test::Json(Panel().Panel->Wings.Core.Template.GetXraySetting().value());
+  json::array& rules = config.at_pointer("/routing/rules").as_array();
+  for (const char* condition :
+       {R"({"ip": "geoip:!private, ext:geoip_IR.dat:ir", "port": "1"})", R"({"ip": ["ext:geoip_IR.dat:ir"]})",
+        R"({"domain": ["ext:geosite_IR.dat:ir"]})"}) {
+    rules.insert(rules.begin() + 1, test::Json(condition));
+    rules[1].as_object()["outboundTag"] = "blocked";
+  }
+  config.as_object()["dns"] = test::Json(R"({
+      "hosts": {"ext:geosite_IR.dat:ads": "127.0.0.1"},
+      "servers": [{"address": "127.0.0.1", "domains": ["ext:geosite_IR.dat:ir"],
+                   "expectedIPs": ["*", "ext:geoip_IR.dat:ir"], "unexpectedIPs": ["ext:geoip_IR.dat:!ir"]}]})");
+  ASSERT_TRUE(Panel().Panel->Wings.Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
+  RestartPanel();
+  EXPECT_THAT(Health().HeldBack, HasSubstr("_IR.dat"));
+  const std::int64_t before = DownloadedBy("vpn");
+  EXPECT_TRUE(ann.Download());
+  EXPECT_GT(DownloadedBy("vpn"), before);
+}
+
 TEST_P(RefusalsTest, AUnixSocketHasOneInboundAndOutlivesAKilledCore) {
   const json::object reverse{{"email", "ann"}, {"id", "ann"}, {"enable", true}, {"reverse", {{"tag", ""}}}};
   const json::object first{{"enable", true},

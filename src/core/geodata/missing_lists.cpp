@@ -4,6 +4,7 @@
 
 #include "base/files/files.h"
 #include "base/json/json_members.h"
+#include "base/text/text.h"
 #include "core/geodata/reference.h"
 
 namespace core {
@@ -24,7 +25,8 @@ class MissingLists {
   MissingLists(const std::string& folder, const json::value& outbounds) : folder_(folder) {
     if (const json::array* all = outbounds.if_array())
       for (const json::value& outbound : *all)
-        if (FindText(outbound, "protocol") == "blackhole") blocking_.emplace(FindText(outbound, "tag"));
+        if (EqualIgnoringCase(FindText(outbound, "protocol"), "blackhole"))
+          blocking_.emplace(FindText(outbound, "tag"));
   }
 
   // Empties those that the value names at any depth.
@@ -33,11 +35,12 @@ class MissingLists {
       for (json::value& element : *elements) EmptyIn(element);
     json::object* const members = value.if_object();
     if (!members) return;
-    const bool blocks =
-        blocking_.contains(FindText(*members, "outboundTag")) || FindText(*members, "action") == "block";
+    const bool blocks = blocking_.contains(FindText(*members, "outboundTag")) ||
+                        EqualIgnoringCase(FindText(*members, "action"), "block");
     for (auto& member : *members) {
       const std::string key = FoldedKey(member.key());
-      if (std::ranges::count(addressMembers, key)) emptyAmong(member.value(), RuleKind::Ip, blocks);
+      const bool leadsThere = key == "ip" && !blocks;
+      if (std::ranges::count(addressMembers, key)) emptyAmong(member.value(), RuleKind::Ip, !leadsThere);
       else if (std::ranges::count(domainMembers, key)) emptyAmong(member.value(), RuleKind::Site, false);
       else if (key == "hosts" && member.value().is_object()) emptyHosts(member.value().get_object());
       else EmptyIn(member.value());
@@ -45,31 +48,35 @@ class MissingLists {
   }
 
  private:
-  void emptyAmong(json::value& entries, RuleKind kind, bool blocks) const {
-    const std::vector<std::string> texts = TextsOf(entries);
+  std::optional<GeoReference> findMissing(std::string_view entry, RuleKind kind) const {
+    Result<GeoReference> list = ParseReference(entry, kind);
+    if (!list || list->File.empty() || Exists(folder_ + "/" + list->File)) return std::nullopt;
+    return *std::move(list);
+  }
+
+  void emptyAmong(json::value& entries, RuleKind kind, bool withPrivate) const {
+    const std::vector<std::string> all = TextsOf(entries);
     // Of several lists with "!", the core takes what is in none of them.
-    const bool blocksPrivate = blocks && std::ranges::none_of(texts, isOutsidePrivate);
+    std::vector<std::string> outside{"geoip:!private"};
+    if (withPrivate && std::ranges::none_of(all, isOutsidePrivate)) outside.emplace_back("geoip:private");
+
     std::vector<std::string> left;
-    for (const std::string& text : texts)
-      std::ranges::move(standIn(text, kind, blocksPrivate), std::back_inserter(left));
-    if (left != texts) entries = json::value_from(left);
+    for (const std::string& entry : all) {
+      const auto missing = findMissing(entry, kind);
+      if (!missing) left.push_back(entry);
+      else if (missing->Negated) left.insert(left.end(), outside.begin(), outside.end());
+      else if (kind == RuleKind::Ip && missing->Code == "private") left.emplace_back("geoip:private");
+    }
+    if (left == all) return;
+    if (left.empty()) left.push_back(kind == RuleKind::Ip ? "192.0.2.0" : "full:" + all.front());  // nobody's
+    entries = json::value_from(left);
   }
 
   void emptyHosts(json::object& hosts) const {
     json::object left;
     for (const auto& host : hosts)
-      left.insert_or_assign(standIn(std::string(host.key()), RuleKind::Site, false).front(), host.value());
+      if (!findMissing(host.key(), RuleKind::Site)) left.insert(host);
     hosts = std::move(left);
-  }
-
-  // Returns the entry itself unless it is a missing list.
-  std::vector<std::string> standIn(const std::string& entry, RuleKind kind, bool blocksPrivate) const {
-    const Result<GeoReference> list = ParseReference(entry, kind);
-    if (!list || list->File.empty() || Exists(folder_ + "/" + list->File)) return {entry};
-    if (kind == RuleKind::Site) return {"full:invalid"};  // nobody has this name, nor the address below
-    if (!list->Negated) return {list->Code == "private" ? "geoip:private" : "192.0.2.0"};
-    if (!blocksPrivate) return {"geoip:!private"};
-    return {"geoip:!private", "geoip:private"};
   }
 
   const std::string& folder_;
@@ -88,6 +95,10 @@ Config WithEmptyLists(Config config, const std::string& folder) {
   };
   for (RawJson* section : {&config.RouterConfig, &config.DNSConfig, &config.OutboundConfigs}) empty(*section);
   for (InboundConfig& inbound : config.InboundConfigs) empty(inbound.Sniffing);
+  // The core updates only files that are there.
+  const json::value geodata = ParseJson(config.Geodata.Text).value_or(nullptr);
+  for (const json::value& asset : Elements(geodata, "assets"))
+    if (!Exists(fmt::format("{}/{}", folder, FindText(asset, "file")))) config.Geodata = {};
   config.Template.clear();
   return config;
 }
