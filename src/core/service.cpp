@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "base/threads/errand.h"
 #include "core/config/bind_conflicts.h"
+#include "core/geodata/missing_lists.h"
 #include "core/live/still_served.h"
 #include "core/program/executable.h"
 
@@ -165,9 +166,16 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
   // What is stored has the clients' emails, and everything below compares and sends their names in the core.
   if (running) *stored = running->InCore(*stored);
+  // A core that was started without lists has no template. Until they are there, it follows all else.
+  Result<void> whole;
+  if (running && running->Process->GetConfig()->Template.empty()) whole = TestWhole(loader_, *stored);
+  const bool lacksLists = !whole && hooks_.IsOnItsWay(whole.error().Text);
+  if (lacksLists) *stored = WithEmptyLists(*std::move(stored), GeodataFolder(environment_));
+
   const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
                                     : starter_.StartWhatCan(planning, *stored);
-  return done || !DidXrayCrash() ? done : starter_.StartWithEarlier(planning, &*stored, done.error());
+  if (DidXrayCrash() && !done) return starter_.StartWithEarlier(planning, &*stored, done.error());
+  return lacksLists ? troubles_.HoldBack(whole.error()) : done;
 }
 
 // What is stored can't be read as a whole. The clients may be readable all the same.

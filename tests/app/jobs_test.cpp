@@ -66,7 +66,6 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   const std::uint16_t port = test::FreePort();
   running.Post("/inbounds/add",
                {{"protocol", "mixed"}, {"port", port}, {"enable", true}, {"settings", {{"auth", "noauth"}}}});
-  ASSERT_TRUE(panel.Wings.Storage.Settings.SetString("panelOutbound", "abroad"));
   const std::string lastTemplate = core::GetLastTemplatePath(panel.Wings.Storage.Environment);
   const auto moveWith = [&](const std::string& list, const char* ranBefore) -> bool {
     json::value config = test::Json(DefaultXrayTemplate);
@@ -101,6 +100,8 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   const std::string proxy = fmt::format("socks5://127.0.0.1:{}", port);
   EXPECT_TRUE(net::HttpClient().Send({}, {.Url = mirror.Options().Host, .Proxy = proxy}));
   EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
+  // The list may never come if the core doesn't follow its operator until then.
+  EXPECT_TRUE(running.Post("/setting/update", {{"panelOutbound", "abroad"}}).at("success").as_bool());
   fetch();
   EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
   EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
