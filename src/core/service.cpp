@@ -31,6 +31,9 @@ Config newcomers(const Update& update) {
   return added;
 }
 
+// Whether it was started with empty lists, or with what was served last.
+bool isMakeshift(const Run& run) { return run.Process->GetConfig()->Template.empty(); }
+
 }  // namespace
 
 // What is stored runs, or something is owed that is to bring it there (see Owed), or nobody wants a core.
@@ -140,12 +143,13 @@ Result<void> XrayService::RestartXray(Force force) {
 
   const Raised planned(live_.IsBeingPlanned);
   const Result<void> done = bringInStep(planning, whyRestart);
+  const bool serves = done || lacksOnlyLists(done.error());
   if (const auto run = latest_.Running()) remember(planning, run->Process->GetConfig());
   if (const auto failed = std::exchange(planning->FailedStart, {})) tellOfFailedStart(*failed);
   if (const auto pause = troubles_.EndUpdate(done.has_value()); pause > 0s)
     owed_.Add(Debt::Retry, "something is held back or left out", pause);
-  if (!done && !whyRestart.empty() && force == Force::No) owed_.Add(Debt::Restart, whyRestart, Owed::Soon);
-  return done;
+  if (!serves && !whyRestart.empty() && force == Force::No) owed_.Add(Debt::Restart, whyRestart, Owed::Soon);
+  return serves ? Result<void>() : done;
 }
 
 void XrayService::tellOfFailedStart(const Error& failure) {
@@ -166,16 +170,21 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
   // What is stored has the clients' emails, and everything below compares and sends their names in the core.
   if (running) *stored = running->InCore(*stored);
-  // A core that was started without lists has no template. Until they are there, it follows all else.
-  Result<void> whole;
-  if (running && running->Process->GetConfig()->Template.empty()) whole = TestWhole(loader_, *stored);
-  const bool lacksLists = !whole && hooks_.IsOnItsWay(whole.error().Text);
+  const Result<void> whole = running && isMakeshift(*running) ? TestWhole(loader_, *stored) : Result<void>();
+  const bool lacksLists = !whole && lacksOnlyLists(whole.error());
   if (lacksLists) *stored = WithEmptyLists(*std::move(stored), GeodataFolder(environment_));
-
   const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
                                     : starter_.StartWhatCan(planning, *stored);
-  if (DidXrayCrash() && !done) return starter_.StartWithEarlier(planning, &*stored, done.error());
-  return lacksLists ? troubles_.HoldBack(whole.error()) : done;
+  if (!done && DidXrayCrash()) return starter_.StartWithEarlier(planning, &*stored, done.error());
+  if (!lacksLists) return done;
+  const Result<void> heldBack = troubles_.HoldBack(whole.error());
+  return done ? heldBack : done;
+}
+
+// Whether the core runs without lists that are on their way, and with all else that is stored.
+bool XrayService::lacksOnlyLists(const Error& failure) const {
+  const std::shared_ptr<Run> run = latest_.Running();
+  return run && isMakeshift(*run) && hooks_.IsOnItsWay(failure.Text);
 }
 
 // What is stored can't be read as a whole. The clients may be readable all the same.

@@ -20,15 +20,6 @@ std::shared_ptr<const void> runningProcess(const core::XrayService& xray) {
   return process && process->IsRunning() ? process : nullptr;
 }
 
-// See InstalledCore::Restart.
-Result<void> restart(const Storage& storage, const core::XrayService& xray, changes::CoreControl& control) {
-  const auto before = xray.CurrentProcess();
-  const Result<void> started = control.RestartXrayService();
-  if (started || !xray.IsXrayRunning() || xray.CurrentProcess() == before) return started;
-  const std::string folder = core::GeodataFolder(storage.Environment);
-  return host::MissingGeofile(folder, started.error().Text).empty() ? started : Result<void>();
-}
-
 // A new core or geofile stands on nothing that was read before its download, which may outlast an import.
 std::function<Result<void>()> asErrand(Storage& storage, std::function<Result<void>()> work) {
   return [&storage, work = std::move(work)] {
@@ -47,7 +38,7 @@ Upkeep::Upkeep(Storage& storage, Core& core, Outside& outside, Host& host, Traff
           .GeodataFolder = core::GeodataFolder(storage.Environment),
           .Running = [&core] { return runningProcess(core.Xray); },
           .Stop = [&control] { return control.Core.StopXrayService(); },
-          .Restart = asErrand(storage, [&] { return restart(storage, core.Xray, control.Core); }),
+          .Restart = asErrand(storage, [&control] { return control.Core.RestartXrayService(); }),
           .Reconcile = asErrand(storage, [&core] { return core.Xray.RestartXray(core::Force::No); })},
       CoreReleases(Downloads, InstalledCore, storage.Now),
       Geofiles(Downloads, InstalledCore),

@@ -24,6 +24,7 @@ core::Config EmptyConfig() {
       R"({"levels":{"0":{"statsUserUplink":true,"statsUserDownlink":true,"statsUserOnline":true}}})"};
   config.Stats = {"{}"};
   config.Metrics = {fmt::format(R"({{"listen":"127.0.0.1:{}"}})", FreePort())};
+  config.Template = "{}";
   return config;
 }
 

@@ -290,7 +290,6 @@ TEST_F(XrayServiceTest, WithoutItsDatabaseItServesWhomItServedLast) {
   const core::InboundConfig gone = test::Vless("in-2", {"eve"});
   people = {{"ann", 7}, {"bob", 8}, {"eve", 9}};
   Edit([&](core::Config& config) {
-    config.Template = "{}";
     config.InboundConfigs.push_back(inbound);
     config.InboundConfigs.push_back(gone);
     config.People = std::make_shared<core::People>(people);

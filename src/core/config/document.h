@@ -62,7 +62,7 @@ struct Config {
   RawJson Env;
 
   // What it was built from, neither serialized nor compared.
-  std::string Template;
+  std::string Template;  // "" if it only stands in for what is stored
   std::shared_ptr<const core::People> People;  // null if nobody knows who the clients are
 
   // What it lacks although it is stored and enabled. Neither serialized nor compared.

@@ -22,7 +22,7 @@ struct InstalledCore {
   const std::function<Result<void>()> Stop;
 
   // Restarts the core even if nothing has changed, or starts it. A running core runs on if its successor is
-  // known not to start. No failure is a new core that awaits a geofile and runs with other rules until then.
+  // known not to start.
   const std::function<Result<void>()> Restart;
 
   // Makes the core follow the stored configuration, without a restart if it does already.
