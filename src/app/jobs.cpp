@@ -116,9 +116,10 @@ Scheduler::Job payDebts(Panel& panel) {
   };
 }
 
-// The first try is at once, and the longest pause between two is ten minutes.
+// The first try is at once, and the longest pause between two is a minute, as the operator may just have
+// mended the way.
 Scheduler::Job missingGeofile(wiring::Wings& wings) {
-  return [&wings, tries = std::make_shared<core::Backoff>(1, 60)](const Context& context) {
+  return [&wings, tries = std::make_shared<core::Backoff>(1, 6)](const Context& context) {
     const core::Health health = wings.Core.Xray.GetHealth();
     std::string complaints = health.Failure + "\n" + health.HeldBack;
     for (const core::RefusedPart& inbound : health.LeftOut) complaints += "\n" + inbound.Reason;

@@ -31,9 +31,6 @@ Config newcomers(const Update& update) {
   return added;
 }
 
-// Whether it was started with empty lists, or with what was served last.
-bool isMakeshift(const Run& run) { return run.Process->GetConfig()->Template.empty(); }
-
 }  // namespace
 
 // What is stored runs, or something is owed that is to bring it there (see Owed), or nobody wants a core.
@@ -170,21 +167,30 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   planning->Ports.Place(*stored, running ? running->Process.get() : nullptr);
   // What is stored has the clients' emails, and everything below compares and sends their names in the core.
   if (running) *stored = running->InCore(*stored);
-  const Result<void> whole = running && isMakeshift(*running) ? TestWhole(loader_, *stored) : Result<void>();
-  const bool lacksLists = !whole && lacksOnlyLists(whole.error());
-  if (lacksLists) *stored = WithEmptyLists(*std::move(stored), GeodataFolder(environment_));
+  const Result<void> whole = running ? judgeLists(*running, *stored) : Result<void>();
+  if (!whole) *stored = WithEmptyLists(*std::move(stored), GeodataFolder(environment_));
   const Result<void> done = running ? reconcile(planning, *running, changes, *stored, whyRestart)
                                     : starter_.StartWhatCan(planning, *stored);
   if (!done && DidXrayCrash()) return starter_.StartWithEarlier(planning, &*stored, done.error());
-  if (!lacksLists) return done;
+  if (whole) return done;
   const Result<void> heldBack = troubles_.HoldBack(whole.error());
   return done ? heldBack : done;
 }
 
-// Whether the core runs without lists that are on their way, and with all else that is stored.
+// Fails if lists are on their way to a core that runs without them. Until they are there, it can follow all
+// else. One that has them in memory, though their files are gone, must keep them.
+Result<void> XrayService::judgeLists(const Run& run, const Config& next) const {
+  const auto recorded = run.Process->GetConfig();
+  if (recorded->Template == next.Template) return {};
+  const Result<void> tested = TestWhole(loader_, next);
+  if (tested || !hooks_.IsOnItsWay(tested.error().Text)) return {};
+  return Equals(WithEmptyLists(*recorded, GeodataFolder(environment_)), *recorded) ? tested : Result<void>();
+}
+
+// Whether the core runs with all that is stored but for lists that are on their way.
 bool XrayService::lacksOnlyLists(const Error& failure) const {
   const std::shared_ptr<Run> run = latest_.Running();
-  return run && isMakeshift(*run) && hooks_.IsOnItsWay(failure.Text);
+  return run && run->Process->GetConfig()->Template.empty() && hooks_.IsOnItsWay(failure.Text);
 }
 
 // What is stored can't be read as a whole. The clients may be readable all the same.

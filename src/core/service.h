@@ -75,8 +75,8 @@ class XrayService {
   // that takes a restart; NeedsRestart (live/diff.h) lists what does. Force::Yes always restarts it, and is
   // the only way to start it after StopXray.
   //
-  // An inbound that doesn't run yet and can't start is left out, which is no failure. Nor is it one if a core
-  // that was down runs without lists that are on their way: it follows all else until they are there. If
+  // An inbound that doesn't run yet and can't start is left out, which is no failure. Nor is it one if lists
+  // are on their way to a core that runs without them: it follows all else until they are there. If
   // anything else wouldn't start, the call fails and the configuration is held back: a running core keeps the
   // one that it has, and one that is down is started with the last template that ran. Each serves only the
   // clients that are still stored and enabled. PayDebts keeps trying the whole configuration.
@@ -151,6 +151,7 @@ class XrayService {
  private:
   void tellOfFailedStart(const Error& failure);
   Result<void> bringInStep(const Planning& planning, const std::string& whyRestart);
+  Result<void> judgeLists(const Run& run, const Config& next) const;
   bool lacksOnlyLists(const Error& failure) const;
   Result<void> serveUnread(const Planning& planning, const Error& unread);
   Result<void> reconcile(const Planning& planning, Run& run, const LiveChanges& changes, Config& next,

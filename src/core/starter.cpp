@@ -188,7 +188,7 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
   if (IsDown() && !lastTemplate.empty() && (!stored || stored->Template != lastTemplate)) {
     Result<Config> other = hooks_.GetConfigWith(lastTemplate);
     const bool runs = other && StartWhatCan(planning, *std::move(other));
-    if (runs && stored && !isOnItsWay && TestWhole(sources_.Loader, *stored))
+    if (runs && stored && !stored->Template.empty() && !isOnItsWay && TestWhole(sources_.Loader, *stored))
       planning->Unstartable = {stored->Template, failure.Text};
   }
   if (IsDown() && !stored)

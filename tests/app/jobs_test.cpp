@@ -59,6 +59,7 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   test::Mirror mirror;
   auto variables = FreshVariables();
   const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
+  ASSERT_TRUE(WriteFile(variables.at("TOLVI_BIN_FOLDER") + "/geosite.dat", "\n\2cn"));
   variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host;
   test::RunningPanel& running = StartPanel(variables);
   app::Panel& panel = *running.Panel;
@@ -104,6 +105,14 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   EXPECT_TRUE(running.Post("/setting/update", {{"panelOutbound", "abroad"}}).at("success").as_bool());
   fetch();
   EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
+  const auto save = [&](const json::object& rule) {
+    json::value config = test::Json(panel.Wings.Core.Template.GetXraySetting().value());
+    config.at_pointer("/routing/rules").as_array().push_back(rule);
+    return running.Post("/xray/update", {{"xraySetting", CompactJson(config)}}).at("success").as_bool();
+  };
+  EXPECT_FALSE(save({{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
+  EXPECT_TRUE(save({{"port", "25"}, {"outboundTag", "blocked"}}));
+  EXPECT_THAT(xray.CurrentProcess()->GetConfig()->RouterConfig.Text, testing::HasSubstr(R"("port":"25")"));
   EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
   EXPECT_EQ(ReadFile(lastTemplate).value(), DefaultXrayTemplate);
   mirror.PublishGeofile("Chocolate4U/Iran-v2ray-rules", "geoip.dat", "\n\2ir");

@@ -88,10 +88,10 @@ class MissingLists {
 Config WithEmptyLists(Config config, const std::string& folder) {
   const MissingLists missing(folder, ParseJson(config.OutboundConfigs.Text).value_or(nullptr));
   const auto empty = [&](RawJson& section) {
-    if (Result<json::value> value = ParseJson(section.Text)) {
-      missing.EmptyIn(*value);
-      section.Text = CompactJson(*value);
-    }
+    const json::value written = ParseJson(section.Text).value_or(nullptr);
+    json::value emptied = written;
+    missing.EmptyIn(emptied);
+    if (emptied != written) section.Text = CompactJson(emptied);
   };
   for (RawJson* section : {&config.RouterConfig, &config.DNSConfig, &config.OutboundConfigs}) empty(*section);
   for (InboundConfig& inbound : config.InboundConfigs) empty(inbound.Sniffing);

@@ -7,6 +7,7 @@
 #include "core/circles/outbound_circles.h"
 #include "core/config/bind_conflicts.h"
 #include "core/config/socket_files.h"
+#include "core/geodata/missing_lists.h"
 #include "core/program/executable.h"
 #include "core/trial/blame.h"
 #include "core/trial/refusals.h"
@@ -223,16 +224,22 @@ Result<void> Trials::TryTemplate(const std::string& text, const store::OutboundR
   if (IsInstalled(sources_.Environment)) {
     TRY(Wrap(CheckExecutable(sources_.Environment), "the core can't be started"));
     const std::string stored = TRY(sources_.Settings.GetXrayConfigTemplate());
-    verdict = judgeTemplate(text);
-    if (!verdict && isSameRefusal(judgeTemplate(stored), verdict)) verdict = {};
+    // A missing list that was there before would hide further faults.
+    for (const Lists missing : {Lists::AreRefused, Lists::AreEmpty}) {
+      verdict = judgeTemplate(text, missing);
+      if (verdict || !isSameRefusal(judgeTemplate(stored, missing), verdict)) break;
+      verdict = {};
+    }
     if (verdict && checkApiAccess(stored)) verdict = checkApiAccess(text);
   }
   if (verdict) verdict = checkTargets(text, renamed);
   return verdict ? verdict : Wrap(verdict.error(), "xray config refused");
 }
 
-Result<void> Trials::judgeTemplate(const std::string& text) const {
+Result<void> Trials::judgeTemplate(const std::string& text, Lists missing) const {
   Config config = TRY(sources_.Builder.Preview(text));
+  if (missing == Lists::AreEmpty)
+    config = WithEmptyLists(std::move(config), GeodataFolder(sources_.Environment));
   const std::vector<InboundConfig> own = TRY(FromJson<Config>(text)).InboundConfigs;
   const auto others = std::span(config.InboundConfigs).subspan(own.size());
   for (const BindConflict& conflict : RawBindConflicts(config))

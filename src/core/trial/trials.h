@@ -54,7 +54,8 @@ class Trials {
   // `ownSocket` is the Unix socket of the inbound that is replaced, or "".
   Result<void> judgeInbound(const Config& variables, InboundConfig sample,
                             const std::string& ownSocket) const;
-  Result<void> judgeTemplate(const std::string& text) const;
+  enum class Lists { AreRefused, AreEmpty };  // what becomes of missing ones
+  Result<void> judgeTemplate(const std::string& text, Lists missing) const;
   Result<void> checkTargets(const std::string& text, const store::OutboundRenames& renamed) const;
   std::vector<MissingTarget> missingTargets(const std::string& text) const;
 
