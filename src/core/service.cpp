@@ -173,8 +173,9 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
                                     : starter_.StartWhatCan(planning, *stored);
   if (!done && DidXrayCrash()) return starter_.StartWithEarlier(planning, &*stored, done.error());
   if (whole) return done;
-  const Result<void> heldBack = troubles_.HoldBack(whole.error());
-  return done ? heldBack : done;
+  if (done) return troubles_.HoldBack(whole.error());
+  std::ignore = troubles_.HoldBack({whole.error().Text + "\n" + done.error().Text, {}});
+  return done;
 }
 
 // Fails if lists are on their way to a core that runs without them. Until they are there, it can follow all

@@ -182,8 +182,12 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
                                                 const Error& failure) {
   sources_.Troubles.SetFailure(failure.Text);
   const bool isOnItsWay = hooks_.IsOnItsWay(failure.Text);
-  if (stored && isOnItsWay)
-    std::ignore = StartWhatCan(planning, WithEmptyLists(*stored, GeodataFolder(sources_.Environment)));
+  Error why = failure;
+  if (stored && isOnItsWay) {
+    Config emptied = WithEmptyLists(*stored, GeodataFolder(sources_.Environment));
+    const Result<void> started = StartWhatCan(planning, std::move(emptied));
+    if (!started) why.Text += "\n" + started.error().Text;
+  }
   const std::string lastTemplate = ReadFile(GetLastTemplatePath(sources_.Environment)).value_or("");
   if (IsDown() && !lastTemplate.empty() && (!stored || stored->Template != lastTemplate)) {
     Result<Config> other = hooks_.GetConfigWith(lastTemplate);
@@ -195,9 +199,9 @@ tl::unexpected<Error> Starter::StartWithEarlier(const Planning& planning, const 
     if (Result<Config> last = sources_.LastServed.Read())
       std::ignore = StartWhatCan(planning, *std::move(last));
 
-  if (!IsDown()) return sources_.Troubles.HoldBack(failure);
-  sources_.Troubles.SetFailure(failure.Text);
-  return tl::unexpected(failure);
+  if (!IsDown()) return sources_.Troubles.HoldBack(why);
+  sources_.Troubles.SetFailure(why.Text);
+  return tl::unexpected(why);
 }
 
 // Newcomers -------------------------------------------------------------------------------------------------

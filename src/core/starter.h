@@ -89,7 +89,7 @@ class Starter {
   // For a core that is down because `stored` has failed with `failure`, whichever inbounds were left out.
   // While a list is on its way, starts it with all missing ones empty; otherwise, or if that fails, with the
   // last template that ran. If nothing can be read, so that `stored` is null, with what it served last.
-  // Always returns `failure`, as what is stored doesn't run.
+  // Always fails, as what is stored doesn't run.
   tl::unexpected<Error> StartWithEarlier(const Planning& planning, const Config* stored,
                                          const Error& failure);
 

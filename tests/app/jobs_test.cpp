@@ -70,6 +70,7 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   const std::string lastTemplate = core::GetLastTemplatePath(panel.Wings.Storage.Environment);
   const auto moveWith = [&](const std::string& list, const char* ranBefore) -> bool {
     json::value config = test::Json(DefaultXrayTemplate);
+    config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", test::FreePort());
     json::array& outbounds = config.at("outbounds").as_array();
     outbounds.insert(outbounds.begin(), json::object{{"tag", "abroad"}, {"protocol", "freedom"}});
     config.at_pointer("/routing/rules")
@@ -105,13 +106,15 @@ TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) 
   EXPECT_TRUE(running.Post("/setting/update", {{"panelOutbound", "abroad"}}).at("success").as_bool());
   fetch();
   EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
-  const auto save = [&](const json::object& rule) {
+  const auto saveWith = [&](const char* list, const json::object& item) {
     json::value config = test::Json(panel.Wings.Core.Template.GetXraySetting().value());
-    config.at_pointer("/routing/rules").as_array().push_back(rule);
+    config.at_pointer(list).as_array().push_back(item);
     return running.Post("/xray/update", {{"xraySetting", CompactJson(config)}}).at("success").as_bool();
   };
-  EXPECT_FALSE(save({{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
-  EXPECT_TRUE(save({{"port", "25"}, {"outboundTag", "blocked"}}));
+  const char* rules = "/routing/rules";
+  EXPECT_FALSE(saveWith(rules, {{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
+  EXPECT_FALSE(saveWith("/inbounds", {{"tag", "own"}, {"protocol", "mixed"}, {"port", running.Port}}));
+  EXPECT_TRUE(saveWith(rules, {{"port", "25"}, {"outboundTag", "blocked"}}));
   EXPECT_THAT(xray.CurrentProcess()->GetConfig()->RouterConfig.Text, testing::HasSubstr(R"("port":"25")"));
   EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
   EXPECT_EQ(ReadFile(lastTemplate).value(), DefaultXrayTemplate);

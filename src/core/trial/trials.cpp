@@ -256,8 +256,12 @@ Result<void> Trials::judgeTemplate(const std::string& text, Lists missing) const
     Omit(config.InboundConfigs, refused);
     TRY(sources_.Loader.TestConfig(TRY(WriteConfig(config))));
   }
-  const auto running = FromJson<Config>(ReadFile(GetLastTemplatePath(sources_.Environment)).value_or(""));
-  TRY(Wrap(TryBindMetrics(config, running.value_or(config)), "metrics"));
+  // The core may have this port already. It runs with an earlier template if what is stored is held back.
+  const auto tryMetrics = [&](const std::string& running) {
+    return TryBindMetrics(config, FromJson<Config>(ReadFile(running).value_or("")).value_or(config));
+  };
+  if (!tryMetrics(GetConfigPath(sources_.Environment)))
+    TRY(Wrap(tryMetrics(GetLastTemplatePath(sources_.Environment)), "metrics"));
   TRY(Wrap(TryBindApi(config), "api"));
   TRY(tryFakeDNS(sources_.Environment, config));
   const RefusedInbounds unbound = FindUnbindableInbounds(own);
