@@ -54,76 +54,6 @@ TEST_P(JobsTest, ACoreThatHasJustStartedLacksNothing) {
   }
 }
 
-// After a move, the core is installed beside a database whose rules need more than it brings.
-TEST_P(JobsTest, UntilAMissingListIsFetchedEverybodyLeavesByTheOperatorsOwnWay) {
-  test::Mirror mirror;
-  auto variables = FreshVariables();
-  const test::StandinCore core(variables.at("TOLVI_BIN_FOLDER"));
-  ASSERT_TRUE(WriteFile(variables.at("TOLVI_BIN_FOLDER") + "/geosite.dat", "\n\2cn"));
-  variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host;
-  test::RunningPanel& running = StartPanel(variables);
-  app::Panel& panel = *running.Panel;
-  core::XrayService& xray = panel.Wings.Core.Xray;
-  const std::uint16_t port = test::FreePort();
-  running.Post("/inbounds/add",
-               {{"protocol", "mixed"}, {"port", port}, {"enable", true}, {"settings", {{"auth", "noauth"}}}});
-  const std::string lastTemplate = core::GetLastTemplatePath(panel.Wings.Storage.Environment);
-  const auto moveWith = [&](const std::string& list, const char* ranBefore) -> bool {
-    json::value config = test::Json(DefaultXrayTemplate);
-    config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", test::FreePort());
-    json::array& outbounds = config.at("outbounds").as_array();
-    outbounds.insert(outbounds.begin(), json::object{{"tag", "abroad"}, {"protocol", "freedom"}});
-    config.at_pointer("/routing/rules")
-        .as_array()
-        .push_back({{"type", "field"}, {"ip", json::array{list}}, {"outboundTag", "direct"}});
-    EXPECT_TRUE(panel.Wings.Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
-    std::ignore = xray.StopXray();
-    EXPECT_TRUE(WriteFile(lastTemplate, ranBefore, 0600));
-    return panel.Wings.Upkeep.InstalledCore.Restart().has_value();  // as after an install and an import
-  };
-  api::Hub hub(panel.Wings.Storage.Now);
-  wiring::Notify notify(panel.Wings, panel.Outbox, panel.TelegramMemory, panel.DiscordReport);
-  const auto fetch = [&] {
-    for (const app::PeriodicJob& job : app::PeriodicJobs(panel, hub, notify))
-      if (job.Name == "missing geofile") job.Run(Context());
-  };
-  const auto waysSinceTheLastTime = [&] {
-    const core::CoreTraffic news = xray.GetXrayTraffic().value();
-    std::set<std::string> tags;
-    for (const core::Traffic& traffic : news.Tags)
-      if (traffic.IsOutbound && traffic.Down > 0) tags.insert(traffic.Tag);
-    return tags;
-  };
-
-  EXPECT_FALSE(moveWith("ext:mine.dat:ir", ""));  // which nobody can fetch
-  EXPECT_FALSE(xray.IsXrayRunning());
-  EXPECT_TRUE(moveWith("ext:geoip_IR.dat:ir", DefaultXrayTemplate));
-  EXPECT_TRUE(xray.IsXrayRunning());
-  const std::string proxy = fmt::format("socks5://127.0.0.1:{}", port);
-  EXPECT_TRUE(net::HttpClient().Send({}, {.Url = mirror.Options().Host, .Proxy = proxy}));
-  EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
-  // The list may never come if the core doesn't follow its operator until then.
-  EXPECT_TRUE(running.Post("/setting/update", {{"panelOutbound", "abroad"}}).at("success").as_bool());
-  fetch();
-  EXPECT_THAT(waysSinceTheLastTime(), testing::ElementsAre("abroad"));
-  const auto saveWith = [&](const char* list, const json::object& item) {
-    json::value config = test::Json(panel.Wings.Core.Template.GetXraySetting().value());
-    config.at_pointer(list).as_array().push_back(item);
-    return running.Post("/xray/update", {{"xraySetting", CompactJson(config)}}).at("success").as_bool();
-  };
-  const char* rules = "/routing/rules";
-  EXPECT_FALSE(saveWith(rules, {{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
-  EXPECT_FALSE(saveWith("/inbounds", {{"tag", "own"}, {"protocol", "mixed"}, {"port", running.Port}}));
-  EXPECT_TRUE(saveWith(rules, {{"port", "25"}, {"outboundTag", "blocked"}}));
-  EXPECT_THAT(xray.CurrentProcess()->GetConfig()->RouterConfig.Text, testing::HasSubstr(R"("port":"25")"));
-  EXPECT_THAT(xray.GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
-  EXPECT_EQ(ReadFile(lastTemplate).value(), DefaultXrayTemplate);
-  mirror.PublishGeofile("Chocolate4U/Iran-v2ray-rules", "geoip.dat", "\n\2ir");
-  fetch();
-  EXPECT_EQ(xray.GetHeldBackConfig(), "");
-  EXPECT_THAT(xray.CurrentProcess()->GetConfig()->RouterConfig.Text, testing::HasSubstr("geoip_IR.dat"));
-}
-
 TEST_P(JobsTest, AScheduleThatNobodyCanReadIsNotSaved) {
   test::RunningPanel& running = StartPanel();
   app::Panel& panel = *running.Panel;
@@ -189,5 +119,109 @@ TEST_P(JobsTest, ADomainIsTakenBackIfNobodyComesUnderIt) {
 }
 
 TEST_ON_BOTH_ENGINES(JobsTest);
+
+// After a move, the core is installed beside a database whose rules need more than it brings.
+class MissingListTest : public test::PanelTest {
+ protected:
+  void SetUp() override {
+    PanelTest::SetUp();
+    auto variables = FreshVariables();
+    const std::string binFolder = variables.at("TOLVI_BIN_FOLDER");
+    standin.emplace(binFolder);
+    ASSERT_TRUE(WriteFile(binFolder + "/geosite.dat", "\n\2cn"));
+    variables["TOLVI_DOWNLOAD_HOST"] = mirror.Options().Host;
+    panel = &StartPanel(variables);
+    panel->Post(
+        "/inbounds/add",
+        {{"protocol", "mixed"}, {"port", port}, {"enable", true}, {"settings", {{"auth", "noauth"}}}});
+  }
+
+  wiring::Wings& Wings() { return panel->Panel->Wings; }
+  core::XrayService& Xray() { return Wings().Core.Xray; }
+  std::string Rules() { return Xray().CurrentProcess()->GetConfig()->RouterConfig.Text; }
+  std::string LastTemplatePath() { return core::GetLastTemplatePath(panel->Environment); }
+
+  // Starts the core with rules that need the list and lead everybody else by the outbound "abroad". Returns
+  // whether that succeeds. The core has run with the template `ranBefore`.
+  bool MoveWith(const std::string& list, const char* ranBefore) {
+    json::value config = test::Json(DefaultXrayTemplate);
+    config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", test::FreePort());
+    json::array& outbounds = config.at("outbounds").as_array();
+    outbounds.insert(outbounds.begin(), json::object{{"tag", "abroad"}, {"protocol", "freedom"}});
+    const json::object rule{{"ip", json::array{list}}, {"outboundTag", "direct"}};
+    config.at_pointer("/routing/rules").as_array().push_back(rule);
+    EXPECT_TRUE(Wings().Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
+    std::ignore = Xray().StopXray();
+    EXPECT_TRUE(WriteFile(LastTemplatePath(), ranBefore, 0600));
+    return Wings().Upkeep.InstalledCore.Restart().has_value();  // as after an install and an import
+  }
+
+  bool Succeeds(const std::string& path, const json::object& body) {
+    return panel->Post(path, body).at("success").as_bool();
+  }
+
+  // Saves the template with another element in one of its lists.
+  bool SaveWith(const char* list, const json::object& element) {
+    json::value config = test::Json(Wings().Core.Template.GetXraySetting().value());
+    config.at_pointer(list).as_array().push_back(element);
+    return Succeeds("/xray/update", {{"xraySetting", CompactJson(config)}});
+  }
+
+  void Fetch() {
+    api::Hub hub(Wings().Storage.Now);
+    app::Panel& whole = *panel->Panel;
+    wiring::Notify notify(whole.Wings, whole.Outbox, whole.TelegramMemory, whole.DiscordReport);
+    for (const app::PeriodicJob& job : app::PeriodicJobs(whole, hub, notify))
+      if (job.Name == "missing geofile") job.Run(Context());
+  }
+
+  // Returns the outbounds through which anything has come since the previous call.
+  std::set<std::string> Ways() {
+    const core::CoreTraffic news = Xray().GetXrayTraffic().value();
+    std::set<std::string> tags;
+    for (const core::Traffic& traffic : news.Tags)
+      if (traffic.IsOutbound && traffic.Down > 0) tags.insert(traffic.Tag);
+    return tags;
+  }
+
+  test::Mirror mirror;
+  const std::uint16_t port = test::FreePort();
+  std::optional<test::StandinCore> standin;
+  test::RunningPanel* panel = nullptr;
+};
+
+TEST_P(MissingListTest, UntilItIsFetchedEverybodyLeavesByTheOperatorsOwnWay) {
+  EXPECT_TRUE(MoveWith("ext:geoip_IR.dat:ir", DefaultXrayTemplate));
+  const std::string proxy = fmt::format("socks5://127.0.0.1:{}", port);
+  EXPECT_TRUE(net::HttpClient().Send({}, {.Url = mirror.Options().Host, .Proxy = proxy}));
+  EXPECT_THAT(Ways(), testing::ElementsAre("abroad"));
+  EXPECT_TRUE(Succeeds("/setting/update", {{"panelOutbound", "abroad"}}));
+  Fetch();
+  EXPECT_THAT(Ways(), testing::ElementsAre("abroad"));
+  EXPECT_THAT(Xray().GetHeldBackConfig(), testing::HasSubstr("geoip_IR.dat"));
+  EXPECT_EQ(ReadFile(LastTemplatePath()).value(), DefaultXrayTemplate);
+
+  mirror.PublishGeofile("Chocolate4U/Iran-v2ray-rules", "geoip.dat", "\n\2ir");
+  Fetch();
+  EXPECT_EQ(Xray().GetHeldBackConfig(), "");
+  EXPECT_THAT(Rules(), testing::HasSubstr("geoip_IR.dat"));
+}
+
+// Otherwise he couldn't mend the way by which it is to come.
+TEST_P(MissingListTest, UntilItIsFetchedTheCoreFollowsItsOperator) {
+  EXPECT_TRUE(MoveWith("ext:geoip_IR.dat:ir", ""));
+  const char* rules = "/routing/rules";
+  EXPECT_FALSE(SaveWith(rules, {{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
+  EXPECT_FALSE(SaveWith("/inbounds", {{"tag", "own"}, {"protocol", "mixed"}, {"port", panel->Port}}));
+  EXPECT_TRUE(SaveWith(rules, {{"port", "25"}, {"outboundTag", "blocked"}}));
+  EXPECT_THAT(Rules(), testing::HasSubstr(R"("port":"25")"));
+}
+
+TEST_P(MissingListTest, OneThatNobodyCanFetchKeepsTheCoreDown) {
+  EXPECT_FALSE(MoveWith("ext:mine.dat:ir", ""));
+  EXPECT_FALSE(Xray().IsXrayRunning());
+}
+
+TEST_ON_BOTH_ENGINES(MissingListTest);
 
 }  // namespace
