@@ -173,13 +173,14 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
                                     : starter_.StartWhatCan(planning, *stored);
   if (!done && DidXrayCrash()) return starter_.StartWithEarlier(planning, &*stored, done.error());
   if (whole) return done;
+  // What is held back also tells which file to download.
   if (done) return troubles_.HoldBack(whole.error());
   std::ignore = troubles_.HoldBack({whole.error().Text + "\n" + done.error().Text, {}});
   return done;
 }
 
-// Fails if lists are on their way to a core that runs without them. Until they are there, it can follow all
-// else. One that has them in memory, though their files are gone, must keep them.
+// Fails if lists are on their way to a core that runs without them. It follows all else until they are there.
+// A core that has them in memory, though their files are gone, must keep them.
 Result<void> XrayService::judgeLists(const Run& run, const Config& next) const {
   const auto recorded = run.Process->GetConfig();
   if (recorded->Template == next.Template) return {};
