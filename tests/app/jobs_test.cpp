@@ -20,6 +20,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 class JobsTest : public test::PanelTest {};
 
 TEST_P(JobsTest, APanelWithoutACoreHasItsFolderReadyAndWaitsQuietly) {
@@ -144,8 +146,7 @@ class MissingListTest : public test::PanelTest {
   // Starts the core with rules that need the list and lead everybody else by the outbound "abroad". Returns
   // whether that succeeds. The core has run with the template `ranBefore`.
   bool MoveWith(const std::string& list, const char* ranBefore) {
-    json::value config = test::Json(DefaultXrayTemplate);
-    config.at("metrics").at("listen") = fmt::format("127.0.0.1:{}", test::FreePort());
+    json::value config = test::Json(Wings().Core.Template.GetXraySetting().value());
     json::array& outbounds = config.at("outbounds").as_array();
     outbounds.insert(outbounds.begin(), json::object{{"tag", "abroad"}, {"protocol", "freedom"}});
     const json::object rule{{"ip", json::array{list}}, {"outboundTag", "direct"}};
@@ -175,12 +176,15 @@ class MissingListTest : public test::PanelTest {
       if (job.Name == "missing geofile") job.Run(Context());
   }
 
-  // Returns the outbounds through which anything has come since the previous call.
+  // Returns the outbounds through which anything has come since the previous call. Waits for the first, as
+  // the core counts a connection when it ends.
   std::set<std::string> Ways() {
-    const core::CoreTraffic news = Xray().GetXrayTraffic().value();
     std::set<std::string> tags;
-    for (const core::Traffic& traffic : news.Tags)
-      if (traffic.IsOutbound && traffic.Down > 0) tags.insert(traffic.Tag);
+    for (const Context patience = Context().WithTimeout(30s); tags.empty() && !patience.Ended();) {
+      const core::CoreTraffic news = Xray().GetXrayTraffic().value();
+      for (const core::Traffic& traffic : news.Tags)
+        if (traffic.IsOutbound && traffic.Down > 0) tags.insert(traffic.Tag);
+    }
     return tags;
   }
 
@@ -209,7 +213,7 @@ TEST_P(MissingListTest, UntilItIsFetchedEverybodyLeavesByTheOperatorsOwnWay) {
 
 // Otherwise he couldn't mend the way by which it is to come.
 TEST_P(MissingListTest, UntilItIsFetchedTheCoreFollowsItsOperator) {
-  EXPECT_TRUE(MoveWith("ext:geoip_IR.dat:ir", ""));
+  EXPECT_TRUE(MoveWith("ext:geoip_IR.dat:ir", DefaultXrayTemplate));
   const char* rules = "/routing/rules";
   EXPECT_FALSE(SaveWith(rules, {{"domain", json::array{"geosite:typo"}}, {"outboundTag", "blocked"}}));
   EXPECT_FALSE(SaveWith("/inbounds", {{"tag", "own"}, {"protocol", "mixed"}, {"port", panel->Port}}));
