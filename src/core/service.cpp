@@ -179,8 +179,8 @@ Result<void> XrayService::bringInStep(const Planning& planning, const std::strin
   return done;
 }
 
-// Fails if lists are on their way to a core that runs without them. It follows all else until they are there.
-// A core that has them in memory, though their files are gone, must keep them.
+// Fails if `next` needs lists that are on their way and that the core runs without. A core that has them in
+// memory, though their files are gone, must keep them.
 Result<void> XrayService::judgeLists(const Run& run, const Config& next) const {
   const auto recorded = run.Process->GetConfig();
   if (recorded->Template == next.Template) return {};

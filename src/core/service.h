@@ -76,10 +76,10 @@ class XrayService {
   // the only way to start it after StopXray.
   //
   // An inbound that doesn't run yet and can't start is left out, which is no failure. Nor is it one if lists
-  // are on their way to a core that runs without them: it follows all else until they are there. If
-  // anything else wouldn't start, the call fails and the configuration is held back: a running core keeps the
-  // one that it has, and one that is down is started with the last template that ran. Each serves only the
-  // clients that are still stored and enabled. PayDebts keeps trying the whole configuration.
+  // are on their way to a core that runs without them: it follows all else until they are there. If anything
+  // else wouldn't start, the call fails and the configuration is held back: a running core keeps the one that
+  // it has, and one that is down is started with the last template that ran. Each serves only the clients
+  // that are still stored and enabled. PayDebts keeps trying the whole configuration.
   Result<void> RestartXray(Force force);
 
   // For somebody who has stored something and waits for the outcome: like RestartXray(Force::No), but a core

@@ -1,7 +1,10 @@
 // An operator's mistakes and the machine's accidents take nobody else offline.
 #include <filesystem>
 
+#include "base/files/files.h"
 #include "core/config/socket_files.h"
+#include "core/program/executable.h"
+#include "model/panel/xray_template.h"
 #include "real_core/real_core_fixture.h"
 #include "support/json.h"
 #include "support/ports.h"
@@ -142,9 +145,16 @@ TEST_P(RefusalsTest, UntilAListIsThereClientsLeaveByTheirOwnWay) {
       "servers": [{"address": "127.0.0.1", "domains": ["ext:geosite_IR.dat:ir"],
                    "expectedIPs": ["*", "ext:geoip_IR.dat:ir"], "unexpectedIPs": ["ext:geoip_IR.dat:!ir"]}]})");
   ASSERT_TRUE(Panel().Panel->Wings.Storage.Settings.SetString("xrayTemplateConfig", CompactJson(config)));
+  // As after a move, the core has run with another template before.
+  ASSERT_TRUE(WriteFile(core::GetLastTemplatePath(Panel().Environment), DefaultXrayTemplate, 0600));
   RestartPanel();
   EXPECT_THAT(Health().HeldBack, HasSubstr("_IR.dat"));
   const std::int64_t before = DownloadedBy("vpn");
+  const test::SlowDownload download = ann.StartDownload();
+  const json::object tooSmall{{"ipPool", "198.18.0.0/30"}, {"poolSize", 65535}};
+  const json::object answer = Panel().Post("/xray/update", TemplateWith("", "fakedns", tooSmall));
+  EXPECT_THAT(std::string(FindText(answer, "msg")), HasSubstr("LRU size"));
+  EXPECT_TRUE(download.IsAlive()) << "a fault behind the missing list is found before it is stored";
   EXPECT_TRUE(ann.Download());
   EXPECT_GT(DownloadedBy("vpn"), before);
 }

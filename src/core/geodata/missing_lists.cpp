@@ -39,7 +39,7 @@ class MissingLists {
                         EqualIgnoringCase(FindText(*members, "action"), "block");
     for (auto& member : *members) {
       const std::string key = FoldedKey(member.key());
-      const bool leadsThere = key == "ip" && !blocks;
+      const bool leadsThere = key == "ip" && !blocks;  // and not into private networks
       if (std::ranges::count(addressMembers, key)) emptyAmong(member.value(), RuleKind::Ip, !leadsThere);
       else if (std::ranges::count(domainMembers, key)) emptyAmong(member.value(), RuleKind::Site, false);
       else if (key == "hosts" && member.value().is_object()) emptyHosts(member.value().get_object());
@@ -54,6 +54,7 @@ class MissingLists {
     return *std::move(list);
   }
 
+  // `withPrivate` tells whether private networks are among what lies outside of a missing list.
   void emptyAmong(json::value& entries, RuleKind kind, bool withPrivate) const {
     const std::vector<std::string> all = TextsOf(entries);
     // Of several lists with "!", the core takes what is in none of them.
